@@ -124,7 +124,7 @@ void CtlBtn::Draw(const FrameMsgDraw & draw) {
         if (m_imageList)
             FrameContentAddImage(Id(), iconRect, m_imageList, m_imageIndex, FRAME_LAYER_FACE);
         else if (hasCheckMark)
-            FrameContentRequest(Id(), CTLBTN_PART_CHECK_MARK, FRAME_NO_VALUE, iconRect, FRAME_LAYER_FACE);
+            FrameContentRequest(Id(), CTLBTN_PART_CHECK_MARK, iconRect, FRAME_LAYER_FACE);
     }
     if (!draw.Has(FRAME_LAYER_TEXT) || !m_caption.HasText()) return;
     const f32 left = iconRect.x1 + (hasCheckMark ? mark.gap : 0);

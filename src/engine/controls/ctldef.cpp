@@ -4,8 +4,6 @@
 
 // --- focus order --------------------------------------------------------------------------------------
 
-static constexpr bool FORWARD = false;  // for MoveFocus
-
 // The children of a frame come before it.
 static void CollectFocusOrder(FrameId parent, bool isBackward, std::vector<FrameId> * order) {
     std::vector<FrameId> children = FrameGetChildren(parent);
@@ -23,7 +21,7 @@ static bool IsTabStop(FrameId frame) {
 
 // Moves the focus to the next tab stop of the dialog, and from the last to the first. current = FRAME_NONE: to the
 // first.
-static void MoveFocus(FrameId dialog, FrameId current, bool isBackward) {
+static void MoveFocus(FrameId dialog, FrameId current, bool isBackward = false) {
     std::vector<FrameId> order;
     CollectFocusOrder(dialog, isBackward, &order);
     const auto start = std::ranges::find(order, current);
@@ -78,11 +76,11 @@ static void EnableChildren(FrameId parent, bool isEnabled) {
 }
 
 static void MoveFocusInside(FrameId dialog) {  // does nothing if the focus is already in the dialog
-    if (!FrameIsDescendant(dialog, FrameGetFocus())) MoveFocus(dialog, FRAME_NONE, FORWARD);
+    if (!FrameIsDescendant(dialog, FrameGetFocus())) MoveFocus(dialog, FRAME_NONE);
 }
 
 static void PassFocusToChild(FrameId dialog) {
-    MoveFocus(dialog, FRAME_NONE, FORWARD);
+    MoveFocus(dialog, FRAME_NONE);
     if (FrameIsValid(dialog) && FrameHasFocus(dialog)) FrameSetFocus(FRAME_NONE);
 }
 

@@ -29,8 +29,11 @@
 #include <functional>
 #include <utility>
 
-// For the last argument of methods that change a value: whether the parent is notified.
-constexpr bool CTL_SILENT = false, CTL_NOTIFY = true;
+// For methods that change a value: whether the parent is notified.
+enum CtlNotification : bool {
+    CTL_SILENT,
+    CTL_NOTIFY,
+};
 
 class CtlInstance {
 public:

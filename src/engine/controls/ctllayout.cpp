@@ -27,8 +27,7 @@ CtlLayout::Node & CtlLayout::AddFrame(u32 childCode, CtlLayoutX alignX, CtlLayou
 
 void CtlLayout::AddSpace(f32 space, CtlLayoutX alignX, CtlLayoutY alignY) {
     VERIFY(!m_nodes.empty() && alignX != CTLLAYOUT_FILL_WIDTH && alignY != CTLLAYOUT_FILL_HEIGHT);
-    constexpr bool USES_SPACE = true;
-    AddNode(Node::SPACE, alignX, alignY, USES_SPACE).m_space = space;
+    AddNode(Node::SPACE, alignX, alignY).m_space = space;
 }
 
 void CtlLayout::AddSpace(f32 space) { AddSpace(space, CTLLAYOUT_LEFT, CTLLAYOUT_TOP); }

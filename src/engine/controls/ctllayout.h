@@ -101,7 +101,7 @@ public:
 private:
     class Walker;
 
-    Node & AddNode(Node::Type type, CtlLayoutX alignX, CtlLayoutY alignY, bool usesSpace);
+    Node & AddNode(Node::Type type, CtlLayoutX alignX, CtlLayoutY alignY, bool usesSpace = true);
     bool IsComplete() const;
 
     std::vector<Node> m_nodes;

@@ -83,7 +83,7 @@ void CtlProgress::DrawBar(const CtlProgressMsgDraw & bar) const {
         rect.x1 = rect.x0 + (rect.x1 - rect.x0) * fraction;
         HGrModel model = nullptr;
         if (!MathRectIsEmpty(rect))
-            FrameContentRequest(Id(), CTLPROGRESS_PART_FILL, FRAME_NO_VALUE, rect, FRAME_LAYER_FACE,
+            FrameContentRequest(Id(), CTLPROGRESS_PART_FILL, rect, FRAME_LAYER_FACE,
                                 isVertical ? &model : nullptr);
         if (model) CtlProgressTurnModels(1, &model);
         HandleCloseSafe(model);

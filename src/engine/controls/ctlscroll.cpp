@@ -137,7 +137,7 @@ void CtlScroll::Refresh() { FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LA
 void CtlScroll::DrawPart(CtlScrollPart part, f32 begin, f32 end, FrameLayer layer) const {
     const Rect2f rect = IsVertical() ? Rect2f{0, m_size.y - end, m_size.x, m_size.y - begin}
                                      : Rect2f{begin, 0, end, m_size.y};
-    if (!MathRectIsEmpty(rect)) FrameContentRequest(Id(), part, FRAME_NO_VALUE, rect, layer);
+    if (!MathRectIsEmpty(rect)) FrameContentRequest(Id(), part, rect, layer);
 }
 
 void CtlScroll::Draw(const FrameMsgDraw & draw) {

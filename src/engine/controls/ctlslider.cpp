@@ -37,8 +37,9 @@ private:
     void UpdateThumb();
     Coord2f Measure() const;
 
-    bool SetFraction(f32 fraction, bool notify);  // returns false if the frame has been destroyed
-    bool StepToTarget();                          // returns true if it has moved and the frame still exists
+    bool SetFraction(f32 fraction,
+                     CtlNotification notification);  // returns false if the frame has been destroyed
+    bool StepToTarget();  // returns true if it has moved and the frame still exists
     f32 ValueToFraction(i32 value) const;
     f32 CoordToFraction(f32 coord) const;  // for a thumb with its centre there
 
@@ -75,11 +76,12 @@ f32 CtlSlider::CoordToFraction(f32 coord) const {
     return travel > 0 ? std::clamp((coord - GetCoordAlongTrack(m_thumbSize) / 2) / travel, 0.0f, 1.0f) : 0;
 }
 
-bool CtlSlider::SetFraction(f32 fraction, bool notify) {
+bool CtlSlider::SetFraction(f32 fraction, CtlNotification notification) {
     const i32 oldValue = Value();
     if (!CtlSetIfChanged(&m_fraction, std::clamp(fraction, 0.0f, 1.0f))) return true;
     UpdateThumb();
-    return !notify || Value() == oldValue || Notify(SliderChanged{Value()});  // false: it was destroyed
+    return notification == CTL_SILENT || Value() == oldValue ||
+           Notify(SliderChanged{Value()});  // false: it was destroyed
 }
 
 void CtlSlider::SetRange(const CtlRange & range) {
@@ -122,15 +124,14 @@ void CtlSlider::Draw(const FrameMsgDraw & draw) {
         const Rect2f thumb = isVertical ? Rect2f{middle.x - half.x, 0, middle.x + half.x, m_thumbSize.y}
                                         : Rect2f{0, middle.y - half.y, m_thumbSize.x, middle.y + half.y};
         HandleCloseSafe(std::exchange(m_thumbModel, nullptr));
-        FrameContentRequest(Id(), CTLSLIDER_PART_THUMB, FRAME_NO_VALUE, thumb, FRAME_LAYER_IMAGE,
-                            &m_thumbModel);
+        FrameContentRequest(Id(), CTLSLIDER_PART_THUMB, thumb, FRAME_LAYER_IMAGE, &m_thumbModel);
         if (m_thumbModel) UpdateThumb();
     }
     if (draw.Has(FRAME_LAYER_FACE)) {
         const f32 half = metrics.trackThickness / 2;
         const Rect2f track = isVertical ? Rect2f{middle.x - half, 0, middle.x + half, size.y}
                                         : Rect2f{0, middle.y - half, size.x, middle.y + half};
-        FrameContentRequest(Id(), CTLSLIDER_PART_TRACK, FRAME_NO_VALUE, track, FRAME_LAYER_FACE);
+        FrameContentRequest(Id(), CTLSLIDER_PART_TRACK, track, FRAME_LAYER_FACE);
     }
 }
 

@@ -93,8 +93,8 @@ void FrameSend(FrameId frame, M && msg) {
     FrameSendRaw(frame, FrameMsgId<Msg>(), const_cast<Msg *>(&msg), &FRAME_MSG_TYPE<Msg>);
 }
 // Sends a message and returns it with the answers:
-//     return FrameQuery<PsGetSelection>(page).selection;
-//     return FrameQuery(list, GetItemData{{index, 0}}).value.data;
+//     return FrameQuery<CtlSliderMsgMetrics>(slider).thumbSize;
+//     return FrameQuery(page, CtlPageMsgMetrics{.isTabRowHidden = true}).height;
 template <class M>
 M FrameQuery(FrameId frame, M msg = {}) {
     FrameSend(frame, msg);
@@ -286,6 +286,12 @@ struct FrameMarginsParams {
     Coord2f size = {};
 };
 
+// For functions that either lay out frames, or only compute the size that they need.
+enum FrameLayoutMode : bool {
+    FRAME_MEASURE,
+    FRAME_PLACE,
+};
+
 void FrameMarginsPlace(FrameId frame, FrameMargins flags, Rect2f * margins,
                        FrameMarginsParams * params = nullptr);
 // Like FrameMarginsPlace, but does not move the frame. Adds its size to `occupied`.
@@ -405,9 +411,13 @@ void FrameContentClearLayers(FrameId frame, u32 layerMask);
 void FrameShowCaret(FrameId frame);
 
 // Requests a part of a control from the frame's classes, so that skins can draw it (FrameMsgContentRequest).
-constexpr uptr FRAME_NO_VALUE = 0;  // for parts that do not need a value
 void FrameContentRequest(FrameId frame, u32 part, uptr value, const Rect2f & rect, FrameLayer layer,
                          HGrModel * model = nullptr);
+// For parts that do not need a value.
+inline void FrameContentRequest(FrameId frame, u32 part, const Rect2f & rect, FrameLayer layer,
+                                HGrModel * model = nullptr) {
+    FrameContentRequest(frame, part, 0, rect, layer, model);
+}
 // Default base class: fills each requested part with one colour.
 void FrameDefProc(const FrameMsg & msg);
 

@@ -242,9 +242,8 @@ Rect2f FrameGetClip(const Frame * frame, FrameClip clip);
 void FramePushTransforms(const Frame * frame, FrameClip clip);
 void FramePopTransforms();
 
-// Lays out the anchored children. FRAME_MEASURE_ANCHORED: only returns the size that they need.
-constexpr bool FRAME_PLACE_ANCHORED = false, FRAME_MEASURE_ANCHORED = true;
-Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool isMeasuring);
+// Lays out the anchored children. FRAME_MEASURE: only returns the size that they need.
+Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, FrameLayoutMode mode);
 
 // --- Forms ----------------------------------------------------------------------------------------
 

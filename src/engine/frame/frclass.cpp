@@ -210,7 +210,8 @@ void FrameCallBaseProc(const FrameMsg & msg) {
 
 // --- creation
 
-static Frame * CreateWithoutClasses(Frame * parent, u32 styles, u32 childCode, const char16_t * name) {
+static Frame * CreateWithoutClasses(Frame * parent = nullptr, u32 styles = 0, u32 childCode = 0,
+                                    const char16_t * name = nullptr) {
     auto * frame = new Frame;
     frame->styles = styles;
     FrameCacheOnCreate(frame);
@@ -252,10 +253,7 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
 }
 
 void FrameMakeRoot() {
-    constexpr Frame * NO_PARENT = nullptr;
-    constexpr const char16_t * NO_NAME = nullptr;
-    constexpr u32 NO_STYLES = 0, NO_CHILD_CODE = 0;
-    s_root = CreateWithoutClasses(NO_PARENT, NO_STYLES, NO_CHILD_CODE, NO_NAME);
+    s_root = CreateWithoutClasses();
     FrameSetStates(s_root, FRAME_STATE_CREATED);
 }
 

@@ -289,11 +289,11 @@ static Coord2f CalcNeededSize(const AnchorLayout & layout) {
     return needed;
 }
 
-Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool isMeasuring) {
+Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, FrameLayoutMode mode) {
     if (frame->anchors.empty()) return {};
     AnchorLayout layout = {.frame = frame,
                            .available = size,
-                           .isMeasuring = isMeasuring,
+                           .isMeasuring = mode == FRAME_MEASURE,
                            .anchorPointRects = {},
                            .placedChildren = {}};
     InitAnchorPointRects(&layout);
@@ -302,7 +302,7 @@ Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool isMeasuring)
         LayOutChild(&layout, anchor);
         if (frame->IsDestroyed()) return {};
     }
-    return isMeasuring ? CalcNeededSize(layout) : Coord2f{};
+    return layout.isMeasuring ? CalcNeededSize(layout) : Coord2f{};
 }
 
 void FrameAnchorChild(FrameId id, u32 childCode, FrameLayout flags, u32 siblingCode) {

@@ -4,8 +4,6 @@
 
 using Params = FrameMarginsParams;
 
-static constexpr bool MEASURE_FRAME = false, PLACE_FRAME = true;  // for DockFrame
-
 static f32 ResolveLength(f32 requested, f32 measured, u32 inputMask, u32 exactFlag, u32 atMostFlag,
                          u32 atLeastFlag) {
     if (inputMask & exactFlag) return requested;
@@ -72,28 +70,28 @@ static void ConsumeSpace(u32 flags, const Coord2f & size, Rect2f * margins) {
     }
 }
 
-static bool DockFrame(FrameId id, u32 flags, Rect2f * margins, Params * params, bool isPlacing) {
+static bool DockFrame(FrameId id, u32 flags, Rect2f * margins, Params * params, FrameLayoutMode mode) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(margins) || !VERIFY(MathRectIsValid(*margins))) return false;
     if (!VERIFY(params->inputMask < Params::INPUT_ILLEGAL_BIT_FIRST)) return false;
     params->size = CalcSize(frame, flags, *margins, *params);
     if (frame->IsDestroyed()) return false;
     params->position = CalcPosition(flags, *margins, params->size);
-    if (isPlacing) FrameSetRect(id, params->position, params->size);
+    if (mode == FRAME_PLACE) FrameSetRect(id, params->position, params->size);
     ConsumeSpace(flags, params->size, margins);
     return true;
 }
 
 void FrameMarginsPlace(FrameId frame, FrameMargins flags, Rect2f * margins, FrameMarginsParams * params) {
     Params defaults;
-    DockFrame(frame, flags, margins, params ? params : &defaults, PLACE_FRAME);
+    DockFrame(frame, flags, margins, params ? params : &defaults, FRAME_PLACE);
 }
 
 void FrameMarginsMeasure(FrameId frame, FrameMargins flags, Rect2f * margins, Coord2f * occupied,
                          FrameMarginsParams * params) {
     Params defaults;
     if (!params) params = &defaults;
-    if (!VERIFY(occupied) || !DockFrame(frame, flags, margins, params, MEASURE_FRAME)) return;
+    if (!VERIFY(occupied) || !DockFrame(frame, flags, margins, params, FRAME_MEASURE)) return;
     const Coord2f & size = params->size;
     occupied->x = flags & FRAME_MARGIN_CONSUME_WIDTH ? occupied->x + size.x : std::max(occupied->x, size.x);
     occupied->y = flags & FRAME_MARGIN_CONSUME_HEIGHT ? occupied->y + size.y : std::max(occupied->y, size.y);

@@ -290,7 +290,7 @@ Coord2f FrameCalcSize(Frame * frame, const Coord2f & limit) {
         if (!size.y) size.y = std::min(available.y, formSize.y);
     }
     if (!size.x || !size.y) {
-        const Coord2f children = FrameApplyAnchors(frame, available, FRAME_MEASURE_ANCHORED);
+        const Coord2f children = FrameApplyAnchors(frame, available, FRAME_MEASURE);
         if (frame->IsDestroyed()) return {};
         if (!size.x) size.x = children.x;
         if (!size.y) size.y = children.y;
@@ -462,7 +462,7 @@ static void LayOutFrame(Frame * frame) {
     if (frame->IsDestroyed()) return;
     ApplyRect(frame, rect);
     if (frame->IsDestroyed()) return;
-    FrameApplyAnchors(frame, GetRectSize(frame->client), FRAME_PLACE_ANCHORED);
+    FrameApplyAnchors(frame, GetRectSize(frame->client), FRAME_PLACE);
     if (frame->IsDestroyed()) return;
     frame->state |= FRAME_STATE_LAID_OUT;
 }

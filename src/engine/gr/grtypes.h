@@ -53,6 +53,8 @@ struct GrBound {  // a sphere and a box with the same centre; all 0: empty
 };
 static_assert(sizeof(GrBound) == 28 && sizeof(GrPlane) == 16);
 
+constexpr u32 GR_BLACK = 0xFF000000, GR_WHITE = 0xFFFFFFFF;  // ARGB
+
 // Vertex formats. A vertex has a component for each set bit, in this order and without padding.
 using GrFvf = u32;
 constexpr GrFvf GR_FVF_POSITION = 0x0001;       // 3 floats

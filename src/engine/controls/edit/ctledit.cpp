@@ -209,10 +209,10 @@ void CtlEdit::OnMessage(const FrameMsg & msg) {
     case FrameMsgChildNotify::ID: OnScroll(msg.Data<FrameMsgChildNotify>().notify); break;
 
     case FrameMsgInputLanguage::ID: OnInputLanguage(msg.Data<FrameMsgInputLanguage>().input); break;
-    case FrameMsgCandidatesOpen::ID:
-        OnCandidates(msg.Data<FrameMsgCandidatesOpen>().list, NEW_CANDIDATES);
+    case FrameMsgCandidatesOpen::ID: ShowCandidates(*msg.Data<FrameMsgCandidatesOpen>().list); break;
+    case FrameMsgCandidates::ID:
+        if (Child(CHILD_CANDIDATES)) ShowCandidates(*msg.Data<FrameMsgCandidates>().list);
         break;
-    case FrameMsgCandidates::ID: OnCandidates(msg.Data<FrameMsgCandidates>().list, CHANGED_CANDIDATES); break;
     case FrameMsgCandidatesClose::ID: CloseWindow(CHILD_CANDIDATES); break;
     case FrameMsgReading::ID: OnReading(msg.Data<FrameMsgReading>().reading); break;
     case FrameMsgReadingClose::ID: CloseWindow(CHILD_READING); break;

@@ -26,7 +26,6 @@ Rect2f CtlEdit::TextArea() const {
 }
 
 const CtlEditLines & CtlEdit::UpdateLines() {
-    constexpr bool NOT_AT_LINE_END = false;
     if (!m_areLinesValid) {
         const bool isMultiLine = Has(CTL_EDIT_STYLE_MULTILINE);
         const Rect2f area = TextArea();
@@ -34,7 +33,7 @@ const CtlEditLines & CtlEdit::UpdateLines() {
         const DisplayedText displayed = GetDisplayedText();
         m_lines.LayOutText(Id(), displayed.text, displayed.chars, area.x1 - area.x0, !isMultiLine);
         m_areLinesValid = true;
-        ScrollTo(static_cast<i32>(m_lines.FindLine(std::min(topIndex, displayed.chars), NOT_AT_LINE_END)));
+        ScrollTo(static_cast<i32>(m_lines.FindLine(std::min(topIndex, displayed.chars))));
     }
     if (std::exchange(m_isScrollToCaretPending, false)) ScrollToCaret();
     return m_lines;
@@ -162,7 +161,7 @@ void CtlEdit::DrawLine(u32 line) {
 }
 
 void CtlEdit::DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const {
-    FrameContentRequest(Id(), part, FRAME_NO_VALUE, rect, layer);
+    FrameContentRequest(Id(), part, rect, layer);
 }
 
 // Draws the background of a text range, line by line.

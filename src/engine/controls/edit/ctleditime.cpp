@@ -6,9 +6,9 @@
 #include "engine/controls/edit/ctlime.h"
 #include "engine/gr/core/grdev.h"
 
-void CtlEdit::UpdateIme(bool hasNewText) const {
+void CtlEdit::UpdateIme(ImeUpdate update) const {
     if (!m_hasFocus || !Has(CTL_EDIT_STYLE_ENABLE_IME)) return;
-    if (hasNewText) OsImeSetText(m_text.Data(), m_text.Length() + 1);
+    if (update == IME_TEXT_AND_CARET) OsImeSetText(m_text.Data(), m_text.Length() + 1);
     OsImeSetSelection(m_text.Caret(), m_text.Caret(), m_text.Anchor());  // caret, start, end
 }
 
@@ -97,10 +97,9 @@ void CtlEdit::CloseWindow(enum Child child) {
     if (const FrameId window = Child(child)) FrameDestroy(window);
 }
 
-void CtlEdit::OnCandidates(const ImeCandidateList * list, bool isNew) {
-    if (!isNew && !Child(CHILD_CANDIDATES)) return;
+void CtlEdit::ShowCandidates(const ImeCandidateList & list) {
     if (const FrameId window = OpenWindow(CHILD_CANDIDATES, QueryProcs().candidates))
-        CtlImeCandSet(window, *list);
+        CtlImeCandSet(window, list);
 }
 
 void CtlEdit::OnReading(const ImeReadingString * reading) {

@@ -43,8 +43,6 @@ private:
         // At a line break: at the end of the line, not at the start of the next one.
         bool isAtLineEnd = false;
     };
-    static constexpr bool IME_CARET_ONLY = false, IME_TEXT_AND_CARET = true;  // for UpdateIme
-    static constexpr bool NEW_CANDIDATES = true, CHANGED_CANDIDATES = false;  // for OnCandidates
     static constexpr f32 NO_TARGET_X = -1;
     struct MarkedRange {
         u32 first;
@@ -75,7 +73,7 @@ private:
     void OnMove(const FrameMouse & mouse);
     void OnWheel(const FrameMouse & mouse);
     void OnScroll(const FrameNotifyMsg & notify);
-    void MoveTo(const Position & position, bool isSelecting);
+    void MoveTo(const Position & position, CtlEditSelection selection);
     void MoveLeft(u32 modifiers);
     void MoveRight(u32 modifiers);
     void MoveToLineEnd(u32 modifiers);
@@ -124,12 +122,16 @@ private:
     void CloseIme();
     FrameId OpenWindow(enum Child child, FrameProc proc);
     void CloseWindow(enum Child child);
-    void UpdateIme(bool hasNewText) const;
+    enum ImeUpdate : bool {
+        IME_CARET_ONLY,
+        IME_TEXT_AND_CARET,
+    };
+    void UpdateIme(ImeUpdate update) const;
     void FinishComposing();  // keeps the composed text
     void OnComposition(const FrameMsgComposition & msg);
     void OnSelectionByIme(const EventWords & words);
     void OnInputLanguage(const EventInputLanguage & input);
-    void OnCandidates(const ImeCandidateList * list, bool isNew);
+    void ShowCandidates(const ImeCandidateList & list);
     void OnReading(const ImeReadingString * reading);
     void LayOutImeWindows();
     MarkedRange FindTargetClauses() const;  // the clauses that are being converted

@@ -24,7 +24,7 @@ public:
 
     // If a line breaks within a word, its end is also the start of the next line. isAtLineEnd selects the first of
     // both lines.
-    u32 FindLine(u32 index, bool isAtLineEnd) const;
+    u32 FindLine(u32 index, bool isAtLineEnd = false) const;
     f32 IndexToX(u32 line, u32 index) const;
     u32 XToIndex(u32 line, f32 x) const;  // the nearest position between two characters
     u32 LastIndex(u32 line) const;

@@ -5,9 +5,9 @@
 #include "engine/frame/input/frunused.h"
 #include <algorithm>
 
-void CtlEdit::MoveTo(const Position & position, bool isSelecting) {
+void CtlEdit::MoveTo(const Position & position, CtlEditSelection selection) {
     FinishComposing();
-    m_text.MoveTo(position.index, isSelecting);
+    m_text.MoveTo(position.index, selection);
     m_isCaretAtLineEnd = position.isAtLineEnd;
     m_targetX = NO_TARGET_X;
     UpdateIme(IME_CARET_ONLY);
@@ -16,34 +16,38 @@ void CtlEdit::MoveTo(const Position & position, bool isSelecting) {
 
 // --- keys ---------------------------------------------------------------------------------------------
 
-static bool IsExtendingSelection(u32 modifiers) { return modifiers & FRAME_MODIFIER_SHIFT; }
+static CtlEditSelection GetSelectionChange(u32 modifiers) {
+    return modifiers & FRAME_MODIFIER_SHIFT ? EXTEND_SELECTION : CLEAR_SELECTION;
+}
 static bool IsMovingByWord(u32 modifiers) { return modifiers & FRAME_MODIFIER_CTRL; }
 
 void CtlEdit::MoveLeft(u32 modifiers) {
     FinishComposing();
     const u32 caret = m_text.Caret();
-    const bool isClearingSelection = m_text.HasSelection() && !IsExtendingSelection(modifiers);
+    const bool isClearingSelection =
+        m_text.HasSelection() && GetSelectionChange(modifiers) == CLEAR_SELECTION;
     const u32 index = IsMovingByWord(modifiers) ? m_text.PreviousWordStart(caret)
                       : isClearingSelection     ? m_text.SelectionStart()
                                                 : m_text.PreviousIndex(caret);
-    MoveTo({index}, IsExtendingSelection(modifiers));
+    MoveTo({index}, GetSelectionChange(modifiers));
 }
 
 void CtlEdit::MoveRight(u32 modifiers) {
     FinishComposing();
     const u32 caret = m_text.Caret();
-    const bool isClearingSelection = m_text.HasSelection() && !IsExtendingSelection(modifiers);
+    const bool isClearingSelection =
+        m_text.HasSelection() && GetSelectionChange(modifiers) == CLEAR_SELECTION;
     const u32 index = IsMovingByWord(modifiers) ? m_text.NextWordStart(caret)
                       : isClearingSelection     ? m_text.SelectionEnd()
                                                 : m_text.NextIndex(caret);
-    MoveTo({index}, IsExtendingSelection(modifiers));
+    MoveTo({index}, GetSelectionChange(modifiers));
 }
 
 void CtlEdit::MoveToLineStart(u32 modifiers) {
     FinishComposing();
     UpdateLines();
     const bool movesToTextStart = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
-    MoveTo({movesToTextStart ? 0 : m_lines[CaretLine()].start}, IsExtendingSelection(modifiers));
+    MoveTo({movesToTextStart ? 0 : m_lines[CaretLine()].start}, GetSelectionChange(modifiers));
     m_targetX = 0;
 }
 
@@ -53,7 +57,7 @@ void CtlEdit::MoveToLineEnd(u32 modifiers) {
     UpdateLines();
     const bool movesToTextEnd = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
     MoveTo(movesToTextEnd ? Position{m_text.Length()} : PositionInLine(CaretLine(), RIGHT_END),
-           IsExtendingSelection(modifiers));
+           GetSelectionChange(modifiers));
     m_targetX = RIGHT_END;
 }
 
@@ -66,7 +70,7 @@ void CtlEdit::MoveByLine(i32 lines, u32 modifiers) {
     if (IsHintShown()) return;
     const bool isAtEnd = line == (lines < 0 ? 0 : lastLine);
     MoveTo(PositionInLine(isAtEnd ? line : line + static_cast<u32>(lines), targetX),
-           IsExtendingSelection(modifiers));
+           GetSelectionChange(modifiers));
     m_targetX = targetX;
 }
 
@@ -79,7 +83,7 @@ void CtlEdit::MoveByPage(i32 pages, u32 modifiers) {
     const u32 line = pages > 0 ? first + visibleLines : first - std::min(first, visibleLines);
     const u32 index = line < m_lines.Count() ? m_lines[line].start : m_text.Length();
     ScrollTo(static_cast<i32>(line));
-    MoveTo({index}, IsExtendingSelection(modifiers));
+    MoveTo({index}, GetSelectionChange(modifiers));
 }
 
 void CtlEdit::DeleteSelectionOrTo(u32 index) {
@@ -157,7 +161,7 @@ void CtlEdit::OnPress(const FrameMouse & mouse) {
         MoveTo({start}, CLEAR_SELECTION);
         MoveTo({m_text.NextWordStart(start)}, EXTEND_SELECTION);
     } else {
-        MoveTo(m_pressPosition, IsExtendingSelection(mouse.modifiers));
+        MoveTo(m_pressPosition, GetSelectionChange(mouse.modifiers));
     }
     m_pressAnchor = m_text.Anchor();
 }

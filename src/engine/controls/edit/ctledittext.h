@@ -9,7 +9,10 @@ constexpr bool CtlEditIsBlank(char16_t c) { return c == ' ' || (c >= 9 && c <= 1
 constexpr bool CtlEditIsHighSurrogate(char16_t c) { return (c & 0xFC00) == 0xD800; }
 constexpr bool CtlEditIsLowSurrogate(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 
-constexpr bool CLEAR_SELECTION = false, EXTEND_SELECTION = true;  // for MoveTo
+enum CtlEditSelection : bool {  // what happens to it when the caret moves
+    CLEAR_SELECTION,
+    EXTEND_SELECTION,
+};
 
 class CtlEditText {
 public:
@@ -30,7 +33,9 @@ public:
     bool HasSelection() const { return m_caret != m_anchor; }
 
     void Select(u32 caret, u32 anchor);
-    void MoveTo(u32 index, bool isSelecting) { Select(index, isSelecting ? m_anchor : index); }
+    void MoveTo(u32 index, CtlEditSelection selection) {
+        Select(index, selection == EXTEND_SELECTION ? m_anchor : index);
+    }
 
     void SetText(const char16_t * text, u32 chars);  // moves the caret to the end
     bool TypeChar(char16_t character);  // replaces the selection; returns whether the character was accepted

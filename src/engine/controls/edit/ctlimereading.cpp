@@ -92,8 +92,7 @@ void CtlImeReading::DrawColumn(const Coord2f & size, bool drawsError) const {
     for (usize i = 0; i < m_strings.size(); ++i) {
         const f32 bottom = top - MeasureString(m_strings[i]).y;
         if (static_cast<i32>(i) == m_errorIndex && drawsError)
-            FrameContentRequest(Id(), CTL_IME_READING_PART_ERROR, FRAME_NO_VALUE, {0, bottom, size.x, top},
-                                FRAME_LAYER_FACE);
+            FrameContentRequest(Id(), CTL_IME_READING_PART_ERROR, {0, bottom, size.x, top}, FRAME_LAYER_FACE);
         FrameSend(Id(), CtlImeReadingMsgText{{.text = m_strings[i].c_str(),
                                               .rect = {0, bottom, size.x, top},
                                               .layout = FRAME_TEXT_SINGLE_LINE}});

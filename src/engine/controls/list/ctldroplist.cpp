@@ -37,7 +37,7 @@ public:
     void OnMessage(const FrameMsg & msg);
 
     u32 Count() const { return static_cast<u32>(m_items.size()); }
-    void AddItem(const CodedChar * text, uptr data, bool isDisabled);
+    void AddItem(const CodedChar * text, uptr data = 0, bool isDisabled = false);
     void Clear();
     const char16_t * ItemText(u32 index) const {
         return VERIFY(index < Count()) ? m_items[index].caption.Text() : u"";
@@ -68,7 +68,7 @@ private:
     u32 ResolveIndex(u32 index) const { return index == CTLDROPLIST_LAST ? Count() - 1 : index; }
     void RefreshItems();  // call it after any change of m_items
     void Sort();
-    void SelectItem(u32 index, bool notifies);
+    void SelectItem(u32 index, CtlNotification notification);
     bool IsSelectable(u32 index) const { return index < Count() && !m_items[index].isDisabled; }
 
     // --- the popup
@@ -136,11 +136,8 @@ void CtlDropList::SetSortHandler(CtlDropListSortProc handler) {
 }
 
 void CtlDropList::OnCreate(const CodedChar * texts) {
-    constexpr uptr NO_DATA = 0;
-    constexpr bool NOT_DISABLED = false;
     FrameSubscribe<FrameMsgLanguage>(Id());
-    for (; texts && *texts != CodedChar{}; texts += TextCodedLen(texts) + 1)
-        AddItem(texts, NO_DATA, NOT_DISABLED);
+    for (; texts && *texts != CodedChar{}; texts += TextCodedLen(texts) + 1) AddItem(texts);
     if (Count()) m_selectedId = m_items[0].id;
 }
 
@@ -177,12 +174,12 @@ void CtlDropList::OnLanguage(const FrameMsgLanguage & msg) {
     }
 }
 
-void CtlDropList::SelectItem(u32 index, bool notifies) {
+void CtlDropList::SelectItem(u32 index, CtlNotification notification) {
     if (index == SelectedIndex() || index >= Count()) return;
     m_selectedId = m_items[index].id;
     FrameContentClear(Id());  // causes a redraw
     if (Popup()) CtlListSetSelection(Popup(), index);
-    if (notifies) Notify(ListSelected{index});
+    if (notification == CTL_NOTIFY) Notify(ListSelected{index});
 }
 
 // --- the popup ----------------------------------------------------------------------------------------
@@ -200,14 +197,13 @@ static void PopupInputProc(const FrameMsg & msg) {  // selects the item under th
 }
 
 void CtlDropListPopupProc(const FrameMsg & msg) {
-    constexpr u32 BLACK = 0xFF000000;
     if (msg.id == FrameMsgClassQuery::ID) {
         msg.Data<FrameMsgClassQuery>().baseProc = CtlListProc;
         return;
     }
     if (msg.id == FrameMsgContentRequest::ID && !msg.Data<FrameMsgContentRequest>().part) {
         const auto & request = msg.Data<FrameMsgContentRequest>();
-        return FrameContentAddColor(msg.frame, request.rect, BLACK, request.layer, request.model);
+        return FrameContentAddColor(msg.frame, request.rect, GR_BLACK, request.layer, request.model);
     }
     FrameCallBaseProc(msg);
 }

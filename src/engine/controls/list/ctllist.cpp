@@ -86,7 +86,7 @@ void CtlListInvalidate(FrameId list, u32 row, u32 column) {
 void CtlListSetImageList(FrameId list, HFrameImageList images) { CtlCall(list, &CtlList::SetImages, images); }
 
 u32 CtlListGetSelection(FrameId list) { return CtlCallOr(CTLLIST_NONE, list, &CtlList::Selection); }
-void CtlListSetSelection(FrameId list, u32 row) { CtlCall(list, &CtlList::Select, row, false); }
+void CtlListSetSelection(FrameId list, u32 row) { CtlCall(list, &CtlList::Select, row, CTL_SILENT); }
 void CtlListActivate(FrameId list, u32 row, const Coord2f & point) {
     CtlCall(list, &CtlList::NotifyClick, row, point, FRAME_BUTTON_LEFT);
 }

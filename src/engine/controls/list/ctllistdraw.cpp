@@ -42,7 +42,7 @@ void CtlList::Draw(const FrameMsgDraw & draw) {
     for (const auto & [row, rect] : GetVisibleRows()) {
         const Rect2f rowRect = {rect.x0, rect.y0, CellRect(rect, columnCount - 1).x1, rect.y1};
         if (row == m_selection && draw.Has(FRAME_LAYER_FACE))
-            FrameContentRequest(Id(), CTLLIST_PART_SELECTION, FRAME_NO_VALUE, rowRect, FRAME_LAYER_FACE);
+            FrameContentRequest(Id(), CTLLIST_PART_SELECTION, rowRect, FRAME_LAYER_FACE);
         // While it draws a cell, the owner may remove rows or destroy the list.
         for (u32 column = 0; column < columnCount && !IsDestroyed() && row < RowCount(); ++column)
             DrawCell(row, column, CellRect(rect, column), draw);

@@ -2,8 +2,8 @@
 #include "engine/frame/input/frunused.h"
 
 // Without a row, searches from the start or the end. Returns CTLLIST_NONE if there is none.
-u32 CtlList::FindSelectableRow(u32 row, bool isForward) const {
-    if (isForward) {
+u32 CtlList::FindSelectableRow(u32 row, SearchDirection direction) const {
+    if (direction == FORWARD) {
         for (row = row == CTLLIST_NONE ? 0 : row + 1; row < RowCount(); ++row)
             if (IsSelectable(row)) return row;
         return CTLLIST_NONE;
@@ -13,7 +13,7 @@ u32 CtlList::FindSelectableRow(u32 row, bool isForward) const {
     return CTLLIST_NONE;
 }
 
-bool CtlList::Select(u32 row, bool notifies) {  // returns false if the list has been destroyed
+bool CtlList::Select(u32 row, CtlNotification notification) {  // returns false if the list has been destroyed
     if (Has(CTLLIST_STYLE_NO_SELECTION) || !VERIFY(row == CTLLIST_NONE || row < RowCount())) return true;
     if (row != CTLLIST_NONE && !IsSelectable(row)) row = CTLLIST_NONE;
     if (CtlSetIfChanged(&m_selection, row)) {
@@ -21,13 +21,14 @@ bool CtlList::Select(u32 row, bool notifies) {  // returns false if the list has
         if (row != CTLLIST_NONE && m_isLayoutValid) ScrollToRow(row);
         Redraw();
     }
-    return !notifies || Notify(ListSelected{m_selection});
+    return notification == CTL_SILENT || Notify(ListSelected{m_selection});
 }
 
 void CtlList::OnKey(const FrameKey & key) {
     const bool isForward = key.key == OS_KEY_DOWN || key.key == OS_KEY_RIGHT;
     const bool isArrowKey = isForward || key.key == OS_KEY_UP || key.key == OS_KEY_LEFT;
-    const u32 row = isArrowKey ? FindSelectableRow(m_selection, isForward) : CTLLIST_NONE;
+    const u32 row =
+        isArrowKey ? FindSelectableRow(m_selection, isForward ? FORWARD : BACKWARD) : CTLLIST_NONE;
     // Select returns false if the list has been destroyed.
     if (Select(row == CTLLIST_NONE ? m_selection : row, CTL_NOTIFY) && !isArrowKey)
         FrameForwardKey(Id(), key);
@@ -56,12 +57,11 @@ void CtlList::OnRelease(const FrameMouse & mouse) {
 }
 
 void CtlList::OnHover(const CtlListHit & hit) {
-    constexpr bool IS_ENTERING = true, IS_LEAVING = false;
     if (hit.row == m_hoveredCell.row && hit.column == m_hoveredCell.column) return;
     const CtlListHit previous = std::exchange(m_hoveredCell, hit);
-    if (previous.row != CTLLIST_NONE && !Notify(ListHovered{previous, IS_LEAVING}))
+    if (previous.row != CTLLIST_NONE && !Notify(ListHovered{previous, false}))
         return;  // the control was destroyed
-    if (hit.row != CTLLIST_NONE) Notify(ListHovered{hit, IS_ENTERING});
+    if (hit.row != CTLLIST_NONE) Notify(ListHovered{hit, true});
 }
 
 void CtlList::OnDrag(CtlListDragStep step, FrameDrag * drag) {

@@ -28,7 +28,7 @@ public:
     void InvalidateCells(u32 row, u32 column);
     void SetImages(HFrameImageList images);
     u32 Selection() const { return m_selection; }
-    bool Select(u32 row, bool notifies);
+    bool Select(u32 row, CtlNotification notification);
     void NotifyClick(u32 row, const Coord2f & point, FrameButton button);
     u32 TopRow() const { return m_topRow; }
     void ScrollTo(u32 row) {
@@ -39,8 +39,7 @@ public:
 
 private:
     static constexpr u32 CHILD_SCROLL = 0;
-    static constexpr bool BACKWARD = false, FORWARD = true;  // for FindSelectableRow
-    static constexpr f32 TOLERANCE = 0.25f;                  // units; for rounding errors
+    static constexpr f32 TOLERANCE = 0.25f;  // units; for rounding errors
 
     struct Cell {
         explicit Cell(const CtlListCell & source);
@@ -75,7 +74,11 @@ private:
     u32 HeaderRowCount() const { return Has(CTLLIST_STYLE_HEADER) ? 1 : 0; }
     u32 DataRowCount() const { return RowCount() - std::min(RowCount(), HeaderRowCount()); }
     bool IsSelectable(u32 row) const { return !(m_rows[row].cells[0].state & CTLLIST_STATE_DISABLED); }
-    u32 FindSelectableRow(u32 row, bool isForward) const;
+    enum SearchDirection : bool {
+        BACKWARD,
+        FORWARD,
+    };
+    u32 FindSelectableRow(u32 row, SearchDirection direction) const;
     Cell * FindCell(u32 row, u32 column);
 
     // --- layout

@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr bool STYLE_NAME = false, COLOR_NAME = true;  // for ReadName
 constexpr u32 MAX_OPEN_TAGS = 64;
 constexpr u32 MAX_IMAGES = 256;
 constexpr u32 MAX_LOGGED_ERRORS = 16;  // limit per text
@@ -140,7 +139,11 @@ private:
     bool ReadValue(Param param, Params * params);
     bool ReadNumber(u32 * number);
     bool ReadHex(u32 maxDigits, u32 * number);
-    bool ReadName(bool isColor, u32 * number);
+    enum NameKind : bool {
+        STYLE_NAME,
+        COLOR_NAME,
+    };
+    bool ReadName(NameKind kind, u32 * number);
     bool ReadPair(Coord2f * pair);
     void ReadText(std::u16string_view * text);
 
@@ -203,13 +206,13 @@ bool CtlMarkupReader::ReadHex(u32 maxDigits, u32 * number) {  // returns false i
 }
 
 // Reads the name of a colour or of a text style.
-bool CtlMarkupReader::ReadName(bool isColor, u32 * number) {
+bool CtlMarkupReader::ReadName(NameKind kind, u32 * number) {
     constexpr usize MAX_CHARS = 80;
     const std::u16string_view word = ReadUntil([](char16_t c) { return c == '>' || IsBlank(c); });
     char16_t name[MAX_CHARS];
     if (word.size() >= MAX_CHARS) return false;
     name[word.copy(name, word.size())] = 0;
-    if (!isColor) {
+    if (kind == STYLE_NAME) {
         *number = FrameTextStyleFind(name);
         return *number != FRAME_TEXT_STYLE_DEFAULT;
     }

@@ -7,7 +7,6 @@
 namespace {
 
 constexpr i32 NO_PAGE = -1;
-constexpr bool PAGES = false, TABS = true;  // for CtlPage::Children
 
 // The child code of a page is its own code. The child code of its tab is the bitwise complement.
 constexpr u32 ToPageCode(i32 page) { return static_cast<u32>(page); }
@@ -26,7 +25,7 @@ public:
 
     void AddPage(const CodedChar * tab, u32 styles, i32 page, FrameProc proc, FrameParam param);
     i32 Current() const { return m_currentPage; }
-    void Select(i32 page, bool notifies);
+    void Select(i32 page, CtlNotification notification);
     void EnablePage(i32 page, bool isEnabled);
     bool IsPageEnabled(i32 page) const { return VERIFY(TabFrame(page)) && FrameIsEnabled(TabFrame(page)); }
 
@@ -37,7 +36,11 @@ private:
 
     FrameId PageFrame(i32 page) const { return FrameGetChild(Id(), ToPageCode(page)); }
     FrameId TabFrame(i32 page) const { return FrameGetChild(Id(), ToTabCode(page)); }
-    std::vector<FrameId> Children(bool areTabs) const;
+    enum ChildKind : bool {
+        PAGES,
+        TABS,
+    };
+    std::vector<FrameId> Children(ChildKind kind) const;
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool IsTabRowHidden() const { return Has(CTLPAGE_STYLE_HIDE_SINGLE) && Children(TABS).size() < 2; }
     CtlPageMsgMetrics QueryMetrics() const;
@@ -59,10 +62,10 @@ private:
 
 }  // namespace
 
-std::vector<FrameId> CtlPage::Children(bool areTabs) const {
+std::vector<FrameId> CtlPage::Children(ChildKind kind) const {
     std::vector<FrameId> children;
     for (const FrameId child : FrameGetChildren(Id()))
-        if (IsTab(FrameGetChildId(child)) == areTabs) children.push_back(child);
+        if (IsTab(FrameGetChildId(child)) == (kind == TABS)) children.push_back(child);
     return children;
 }
 
@@ -115,7 +118,7 @@ void CtlPage::SetPageCurrent(i32 page, bool isCurrent) {
     }
 }
 
-void CtlPage::Select(i32 page, bool notifies) {
+void CtlPage::Select(i32 page, CtlNotification notification) {
     if (!VERIFY(!IsTab(ToPageCode(page))) || page == m_currentPage || !VERIFY(PageFrame(page))) return;
     if (m_currentPage != NO_PAGE) SetPageCurrent(m_currentPage, false);
     m_currentPage = page;
@@ -125,7 +128,7 @@ void CtlPage::Select(i32 page, bool notifies) {
     FrameInvalidateLayout(Id());
     if (Has(CTLPAGE_STYLE_OWN_HEIGHT | CTLPAGE_STYLE_OWN_WIDTH)) FrameRecalcSize(Id());
     if (!IsDestroyed()) FrameActivate(Id());
-    if (notifies && !IsDestroyed()) Notify(PageSelected{page});
+    if (notification == CTL_NOTIFY && !IsDestroyed()) Notify(PageSelected{page});
 }
 
 void CtlPage::EnablePage(i32 page, bool isEnabled) {
@@ -239,7 +242,7 @@ FrameId CtlPageAddPage(FrameId control, const CodedChar * caption, u32 styles, i
 FrameId CtlPageGetPageFrame(FrameId control, i32 page) {
     return VERIFY(page >= 0) ? FrameGetChild(control, ToPageCode(page)) : FRAME_NONE;
 }
-void CtlPageSelectPage(FrameId control, i32 page) { CtlCall(control, &CtlPage::Select, page, false); }
+void CtlPageSelectPage(FrameId control, i32 page) { CtlCall(control, &CtlPage::Select, page, CTL_SILENT); }
 i32 CtlPageGetCurrent(FrameId control) { return CtlCallOr(NO_PAGE, control, &CtlPage::Current); }
 void CtlPageEnablePage(FrameId control, i32 page) { CtlCall(control, &CtlPage::EnablePage, page, true); }
 void CtlPageDisablePage(FrameId control, i32 page) { CtlCall(control, &CtlPage::EnablePage, page, false); }

@@ -10,7 +10,6 @@ namespace {
 
 constexpr u32 CHILD_ICON = 0;
 constexpr u32 CHILD_TEXT = 1;
-constexpr bool PLACE_BTNS = false, MEASURE_BTNS = true;  // for LayOutBtns
 constexpr u32 ICON_STYLES = DLGMSG_STYLE_WARNING | DLGMSG_STYLE_QUESTION | DLGMSG_STYLE_NOTICE;
 
 class DlgMsg : public CtlInstance {
@@ -47,7 +46,7 @@ private:
     void UpdateIcon();
     void ApplySkin();
 
-    Coord2f LayOutBtns(Rect2f available, bool isMeasuring) const;
+    Coord2f LayOutBtns(Rect2f available, FrameLayoutMode mode) const;
     void LayOut(const Coord2f & size);
     Coord2f Measure(const Coord2f & limit) const;
 };
@@ -122,8 +121,8 @@ void DlgMsg::ApplySkin() {
 static constexpr f32 MIN_BTN_WIDTH = 120, ICON_SIZE = 56, ICON_GAP = 10, ICON_MARGIN = 20;
 static constexpr f32 TOP_GAP = 10, CHECK_GAP = 10, GAP_ABOVE_CHECK = 16, GAP_ABOVE_BTNS = 14;
 
-// Returns the size of all buttons together. With MEASURE_BTNS, the buttons are not moved.
-Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasuring) const {
+// Returns the size of all buttons together.
+Coord2f DlgMsg::LayOutBtns(Rect2f available, FrameLayoutMode mode) const {
     constexpr FrameMargins MARGIN_FLAGS =
         FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_CONSUME_WIDTH;
     Coord2f rowSize = {0, 0};
@@ -132,7 +131,7 @@ Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasuring) const {
         FrameMarginsParams params = {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST,
                                      .childSize = {MIN_BTN_WIDTH, 0}};
         Coord2f occupied = {};
-        if (isMeasuring)
+        if (mode == FRAME_MEASURE)
             FrameMarginsMeasure(Child(btn), MARGIN_FLAGS, &available, &occupied, &params);
         else
             FrameMarginsPlace(Child(btn), MARGIN_FLAGS, &available, &params);
@@ -143,7 +142,7 @@ Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasuring) const {
 
 void DlgMsg::LayOut(const Coord2f & size) {
     Rect2f available = {0, 0, size.x, size.y};
-    FrameMarginsInset(LayOutBtns(available, PLACE_BTNS).y, FRAME_MARGIN_BOTTOM, &available);
+    FrameMarginsInset(LayOutBtns(available, FRAME_PLACE).y, FRAME_MARGIN_BOTTOM, &available);
     if (const FrameId icon = Child(CHILD_ICON)) {
         FrameMarginsParams params = {.inputMask =
                                          FrameMarginsParams::WIDTH_IS | FrameMarginsParams::HEIGHT_IS,
@@ -171,7 +170,7 @@ Coord2f DlgMsg::Measure(const Coord2f & limit) const {
     const f32 width = std::min(limit.x, (Has(DLGMSG_STYLE_WIDE) ? WIDE_WIDTH : DEFAULT_WIDTH) +
                                             (hasIcon ? ADDITIONAL_ICON_WIDTH : 0));
     const f32 iconWidth = hasIcon ? ICON_SIZE + ICON_GAP + ICON_MARGIN : 0;
-    const Coord2f btnsSize = LayOutBtns({0, 0, limit.x, limit.y}, MEASURE_BTNS);
+    const Coord2f btnsSize = LayOutBtns({0, 0, limit.x, limit.y}, FRAME_MEASURE);
     const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {.x = std::max(1.0f, width - iconWidth)});
     const f32 checkboxWidth = width - (hasIcon ? ICON_SIZE + ICON_GAP : 0);
     const f32 checkboxHeight =

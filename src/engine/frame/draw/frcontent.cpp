@@ -131,7 +131,7 @@ static void RequestContent(Frame * frame, u32 layerMask) {
     const Rect2f outer = MathRectAdd(frame->outer, {-client.x0, -client.y0, -client.x0, -client.y0});
     if (layerMask & FrameLayerBit(FRAME_LAYER_BACKGROUND)) {
         FrameSend<FrameMsgContentRequest>(frame, {.part = BACKGROUND_PART,
-                                                  .value = FRAME_NO_VALUE,
+                                                  .value = 0,
                                                   .rect = outer,
                                                   .layer = FRAME_LAYER_BACKGROUND,
                                                   .model = nullptr});

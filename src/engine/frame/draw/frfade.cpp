@@ -165,8 +165,8 @@ static u8 GetBackdropAlpha(f32 elapsedSeconds) {
 
 static HGrModel CreateBackdropModel() {
     constexpr f32 MAX_COORD = 1e5f;  // units; larger than any screen, for any position of the frame
-    constexpr u32 BLACK = 0xFF000000, SORT_BELOW_CONTENT = 10;
-    const HGrTexture texture = GrTextureCreateSolid(BLACK);
+    constexpr u32 SORT_BELOW_CONTENT = 10;
+    const HGrTexture texture = GrTextureCreateSolid(GR_BLACK);
     const HGrMaterial material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES, SORT_BELOW_CONTENT);
     const HGrModel model = FrameModelCreateQuad({-MAX_COORD, -MAX_COORD, MAX_COORD, MAX_COORD}, {}, material);

@@ -20,7 +20,7 @@ constexpr u32 FRAME_TEXFLAGS_FADES = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTA
 // Also multiplies the texture with the model's colour.
 constexpr u32 FRAME_TEXFLAGS_TINTED = FRAME_TEXFLAGS_FADES | GR_TEXFLAG_CONSTANT_COLOR;
 
-inline HGrMaterial FrameMaterialCreate(HGrTexture texture, GrTexOp texOp, u32 texFlags,
+inline HGrMaterial FrameMaterialCreate(HGrTexture texture, GrTexOp texOp, u32 texFlags = 0,
                                        u32 sortOrder = GR_SORT_DEFAULT) {
     return GrMaterialCreate(texture, texOp, texFlags, FRAME_MATERIAL_FLAGS, sortOrder);
 }

@@ -73,8 +73,7 @@ void FrameContentAddColor(FrameId frame, const Rect2f & rect, u32 color, FrameLa
 }
 
 void FrameContentAddOutline(FrameId frame, const Rect2f & rect, u32 color, u32 dashes, FrameLayer layer) {
-    constexpr HGrModel * NO_RESULT = nullptr;
-    AddModel(frame, rect, layer, NO_RESULT, [&](const Rect2f & alignedRect) {
+    AddModel(frame, rect, layer, nullptr, [&](const Rect2f & alignedRect) {
         return FrameModelCreateOutline(alignedRect, FrameGetPixelSize(), color, dashes);
     });
 }
@@ -89,8 +88,7 @@ void FrameContentAddText(FrameId id, const FrameText & text, FrameLayer layer, T
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(text.text) || !IsFinite(text.rect)) return;
     TArray<HGrModel> lineModels;
-    constexpr FrameTextLayoutParams * NO_PARAMS = nullptr;
-    FrameTextLayout(id, text, NO_PARAMS, &lineModels);
+    FrameTextLayout(id, text, nullptr, &lineModels);
     // With `models`, the frame gets handles of its own, and the caller keeps the first ones.
     if (models) FrameContentAddModels(id, lineModels.Count(), lineModels.Data(), layer);
     for (const HGrModel model : lineModels) {

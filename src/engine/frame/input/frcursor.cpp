@@ -52,13 +52,12 @@ static constexpr const char * ARROW[] = {
     "      #..#   ", "       #..#  ", "       ####  "};
 
 static HGrTexture CreateArrowTexture() {
-    constexpr u32 BLACK = 0xFF000000, WHITE = 0xFFFFFFFF;
     const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {CURSOR_SIZE, CURSOR_SIZE}, 1);
     auto * pixels = reinterpret_cast<u32 *>(bits[0]);
     std::fill_n(pixels, CURSOR_SIZE * CURSOR_SIZE, 0u);
     for (u32 y = 0; y < ArrayLength(ARROW); ++y)
         for (u32 x = 0; ARROW[y][x]; ++x)
-            if (ARROW[y][x] != ' ') pixels[y * CURSOR_SIZE + x] = ARROW[y][x] == '#' ? BLACK : WHITE;
+            if (ARROW[y][x] != ' ') pixels[y * CURSOR_SIZE + x] = ARROW[y][x] == '#' ? GR_BLACK : GR_WHITE;
     return GrTextureCreate(bits, GR_FORMAT_ARGB8888, {CURSOR_SIZE, CURSOR_SIZE}, 1,
                            GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_ENABLE_MODIFICATION |
                                GR_TEXTURE_NO_MIPS);
@@ -139,19 +138,15 @@ void FrameClearCursor(FrameId id) {
 // --- display
 
 void FrameShowCursor(bool show) {
-    constexpr HGrDevice DEFAULT_DEVICE = nullptr;
-    constexpr HGrTexture NO_TEXTURE = nullptr;
     const bool wasShown = s_cursorShowCount >= 0;
     s_cursorShowCount += show ? 1 : -1;
     if (wasShown == (s_cursorShowCount >= 0)) return;
     s_isCursorDirty = true;
-    if (wasShown && !s_softwareCursor && GrDeviceIsCreated())
-        GrDeviceSetCursor(DEFAULT_DEVICE, NO_TEXTURE, {});
+    if (wasShown && !s_softwareCursor && GrDeviceIsCreated()) GrDeviceSetCursor(nullptr, nullptr, {});
 }
 
 static HGrModel CreateCursorModel(const FrameCursorArt & art) {
-    constexpr u32 TEX_FLAGS = 0;
-    const HGrMaterial material = FrameMaterialCreate(art.texture, GR_TEXOP_BLEND_ALPHA, TEX_FLAGS);
+    const HGrMaterial material = FrameMaterialCreate(art.texture, GR_TEXOP_BLEND_ALPHA);
     const f32 pixelSize = FrameGetPixelSize(), size = CURSOR_SIZE * pixelSize;
     const f32 x = -(static_cast<f32>(art.hotSpot.x) + 0.5f) * pixelSize;
     const f32 y = -(CURSOR_SIZE - 0.5f - static_cast<f32>(art.hotSpot.y)) * pixelSize;

@@ -181,7 +181,7 @@ static bool IsEnterForOtherWindow(const Registration & entry) {
 }
 
 // registeredKey: the key or action of the registrations. pressedKey: the physical key.
-static KeyTarget FindRegisteredTarget(u32 registeredKey, u32 pressedKey, u32 modifiers) {
+static KeyTarget FindRegisteredTarget(u32 registeredKey, u32 pressedKey, u32 modifiers = 0) {
     KeyTarget best;
     for (const Registration & entry : s_registrations) {
         if (entry.key != registeredKey ||
@@ -199,7 +199,8 @@ static u32 KeyToModifier(u32 key) {
     return key <= OS_KEY_SHIFT ? 1u << key : key == OS_KEY_RIGHT_CTRL ? u32{FRAME_MODIFIER_CTRL} : 0;
 }
 
-static KeyTarget FindKeyTarget(const EventKey & event, Frame * focus) {
+// Without a focus, only finds frames that have registered for the key.
+static KeyTarget FindKeyTarget(const EventKey & event, Frame * focus = nullptr) {
     KeyTarget target = {focus, 0, event.key, event.modifiers};
     const KeyTarget registered = FindRegisteredTarget(event.key, event.key, event.modifiers);
     if (IsBetterTarget(target, registered, event.key)) target = registered;
@@ -252,13 +253,12 @@ void FramePressKey(const EventKey & event) {
 void FrameForwardKey(FrameId id, const FrameKey & key) {
     if (!id || id != FrameGetFocus() || key.key >= OS_KEYS || key.key == OS_KEY_TAB) return;
     const EventKey event = {key.key, key.isRepeat, key.modifiers};
-    constexpr Frame * NO_FOCUS = nullptr;
-    const KeyTarget target = FindKeyTarget(event, NO_FOCUS);
+    const KeyTarget target = FindKeyTarget(event);
     if (target.frame && target.frame != s_focus) SendKeyDown(event, target);
 }
 
 template <class Predicate>
-static void ReleaseKeys(Predicate isReleased, u32 modifiers) {
+static void ReleaseKeys(Predicate isReleased, u32 modifiers = 0) {
     for (;;) {  // handlers may press and release other keys
         const auto match = std::find_if(s_heldKeys.begin(), s_heldKeys.end(), isReleased);
         if (match == s_heldKeys.end()) return;
@@ -295,8 +295,7 @@ static bool WasKeySentElsewhere() {
 
 static void OnChar(const EventHdr *, const void * data) {
     const auto & event = *static_cast<const EventChar *>(data);
-    constexpr u32 NO_MODIFIERS = 0;
-    const KeyTarget target = FindRegisteredTarget(KEY_ANY_CHAR, KEY_ANY_CHAR, NO_MODIFIERS);
+    const KeyTarget target = FindRegisteredTarget(KEY_ANY_CHAR, KEY_ANY_CHAR);
     if (target.frame) {
         if (!event.repeat || (target.flags & FRAME_KEY_REPEAT)) SendTypedChar(target.frame, event);
         return;
@@ -412,9 +411,8 @@ void FrameKeyOnClassStackBuilt(Frame * frame) {
 void FrameKeyOnStateChange(Frame * frame, u32 changedStates) {
     if ((changedStates & FRAME_STATES_INVISIBLE) && s_focus && !FrameIsVisible(s_focus))
         FrameSetFocus(nullptr);
-    constexpr u32 NO_MODIFIERS = 0;
     if ((changedStates & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED))
-        ReleaseKeys([&](const KeyPress & held) { return held.frame == frame; }, NO_MODIFIERS);
+        ReleaseKeys([&](const KeyPress & held) { return held.frame == frame; });
 }
 
 // Restores the previous focus, unless a handler has set another one. If another modal frame is above this one, that

@@ -40,7 +40,6 @@ static DragState s_drag;
 static EventMouse s_lastMouse;  // the last mouse event
 static bool s_isHoverDirty;
 
-constexpr bool POINTER_OUTSIDE = false, POINTER_INSIDE = true;  // for MakeMouse
 // Position when the pointer has left the window.
 constexpr f32 OUTSIDE = std::numeric_limits<f32>::infinity();
 
@@ -132,7 +131,7 @@ static Coord2f ToLocalPoint(const Frame * frame, const Coord2f & point) {
     return {2 * local.x / size.x - 1, 2 * local.y / size.y - 1};
 }
 
-static FrameMouse MakeMouse(const Frame * frame, const EventMouse & event, bool isInside) {
+static FrameMouse MakeMouse(const Frame * frame, const EventMouse & event, bool isInside = true) {
     return {.button = event.button,
             .isDoubleClick = event.doubleClick != 0,
             .point = ToLocalPoint(frame, ToScreenPoint(event)),
@@ -216,7 +215,7 @@ static void DropOnTarget() {
 }
 
 // Drops if this press or release ends the drag. Returns whether it did.
-static bool HandleDrop(const EventMouse & event, bool isCaptureLost) {
+static bool HandleDrop(const EventMouse & event, bool isCaptureLost = false) {
     if (!s_drag.source || event.button != s_drag.button) return false;
     const bool isHeld = event.buttons >> s_drag.button & 1;
     if (isHeld != s_drag.dropsAtPress) return false;
@@ -275,9 +274,7 @@ static void UpdateMouseFocus() {
     } else {
         SetNonClientFocus(frame);
         SetMouseFocus(hit.element == FRAME_ELEMENT_CLIENT ? frame : nullptr);
-        if (s_mouseFocus)
-            FrameSend<FrameMsgMouseMove>(s_mouseFocus,
-                                         {MakeMouse(s_mouseFocus, s_lastMouse, POINTER_INSIDE)});
+        if (s_mouseFocus) FrameSend<FrameMsgMouseMove>(s_mouseFocus, {MakeMouse(s_mouseFocus, s_lastMouse)});
     }
     if (s_nonClientFocus)
         FrameNonClientMove(s_lastMouse, s_nonClientFocus == frame ? hit.element : FRAME_ELEMENT_NONE);
@@ -303,7 +300,8 @@ static void OnMove(const EventHdr *, const void * data) {
 static void OnRelativeMotion(const EventHdr *, const void * data) {  // the mouse is captured
     const auto & event = *static_cast<const EventMouse *>(data);
     SendToPressedFrames<FrameMsgMouseDrag>([&](Frame * frame) {
-        FrameMouse mouse = MakeMouse(frame, event, POINTER_OUTSIDE);
+        FrameMouse mouse = MakeMouse(frame, event);
+        mouse.isInside = false;
         mouse.point = ToScreenPoint(event);
         return mouse;
     });
@@ -328,7 +326,7 @@ static void OnWheel(const EventHdr *, const void * data) {
     if (!frame) return;
     CloseMenuIfOutside(frame);  // before it scrolls, because the menu would stay behind
     if (frame->IsDestroyed()) return;
-    FrameMouse mouse = MakeMouse(frame, event, POINTER_INSIDE);
+    FrameMouse mouse = MakeMouse(frame, event);
     mouse.wheel = static_cast<i32>(std::exchange(mouse.button, 0));
     FrameSend<FrameMsgMouseWheel>(frame, {mouse});
 }
@@ -339,7 +337,7 @@ static void SendMouseDown(Frame * frame, const EventMouse & event) {
     const u32 bit = 1u << event.button;
     if (!(frame->mouse.buttons & bit)) s_presses.push_back({frame, event.button});
     frame->mouse.buttons |= bit;
-    const FrameMouse mouse = MakeMouse(frame, event, POINTER_INSIDE);
+    const FrameMouse mouse = MakeMouse(frame, event);
     FrameSend<FrameMsgMouseDown>(frame, {mouse});
     if (!frame->IsDestroyed()) FrameNotify(frame, ChildPressed{mouse});
 }
@@ -370,12 +368,11 @@ static bool FilterUnintendedDoubleClick(Frame * hit, EventMouse * event) {
 }
 
 static void OnPress(const EventHdr *, const void * data) {
-    constexpr bool isCaptureLost = false;
     EventMouse event = ReadMouseEvent(data);
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FramePressKey({event.button + MOUSE_BUTTON_KEY, 0, event.modifiers});
     StoreMouseEvent(event);
-    if (HandleDrop(event, isCaptureLost)) return;
+    if (HandleDrop(event)) return;
     const Hit hit = FindHit(event, 1u << event.button);
     if (FilterUnintendedDoubleClick(hit.frame, &event)) return;
     if (hit.frame) FrameActivate(hit.frame);
@@ -454,7 +451,9 @@ static void ReleaseMouseFromFrame(Frame * frame) {
         frame->mouse.buttons &= frame->mouse.buttons - 1;
         EventMouse event = s_lastMouse;
         event.button = button;
-        FrameSend<FrameMsgMouseUp>(frame, {MakeMouse(frame, event, POINTER_OUTSIDE)});
+        FrameMouse mouse = MakeMouse(frame, event);
+        mouse.isInside = false;
+        FrameSend<FrameMsgMouseUp>(frame, {mouse});
     }
     if (s_drag.source == frame) CancelDrag();
     if (s_drag.target == frame)
