@@ -5,8 +5,6 @@
 
 // --- validation
 
-static constexpr const char * NO_ERROR = nullptr;
-
 static bool LogInvalidMessage(const char * error, u32 agent) {
     LogMsg(LOG_ERROR, "Ignored an invalid message about agent %u: %s", agent, error);
     return true;
@@ -46,9 +44,9 @@ struct AgentPair {
 
 // Changes an agent, then notifies the modules.
 template <class F>
-static bool ChangeAgent(u32 agent, const char * error, const F & change) {
+static bool ChangeAgent(u32 agent, const F & change) {
     const AgentPair pair(agent);
-    if (error || !pair.server) return LogInvalidMessage(error ? error : "unknown agent", agent);
+    if (!pair.server) return LogInvalidMessage("unknown agent", agent);
     change(pair);
     AgentGetContext().notifications.Flush();
     return true;
@@ -137,7 +135,7 @@ bool AgentApply(const AgentAddMsg & msg) {
 }
 
 bool AgentApply(const AgentRemoveMsg & msg) {
-    return ChangeAgent(msg.agent, NO_ERROR,
+    return ChangeAgent(msg.agent,
                        [](const AgentPair & pair) { pair.ForBoth([](CAgent & agent) { agent.Remove(); }); });
 }
 
@@ -173,33 +171,33 @@ bool AgentApply(const AgentPositionCheckMsg & msg) {
 // --- properties
 
 bool AgentApply(const AgentOwnerDataMsg & msg) {
-    return ChangeAgent(msg.agent, NO_ERROR, [&](const AgentPair & pair) {
+    return ChangeAgent(msg.agent, [&](const AgentPair & pair) {
         pair.ForBoth([&](CAgent & agent) { agent.ownerData = msg.ownerData; });
     });
 }
 bool AgentApply(const AgentFlagsMsg & msg) {
-    return ChangeAgent(msg.agent, NO_ERROR, [&](const AgentPair & pair) {
+    return ChangeAgent(msg.agent, [&](const AgentPair & pair) {
         pair.ForBoth([&](CAgent & agent) { agent.SetFlags(msg.flags); });
     });
 }
 bool AgentApply(const AgentTeamTokenMsg & msg) {
-    return ChangeAgent(msg.agent, NO_ERROR, [&](const AgentPair & pair) {
+    return ChangeAgent(msg.agent, [&](const AgentPair & pair) {
         pair.ForBoth([&](CAgent & agent) { agent.SetTeamToken(msg.teamToken); });
     });
 }
 bool AgentApply(const AgentMaxSpeedMsg & msg) {
-    return ChangeAgent(msg.agent, IsValidSpeed(msg.maxSpeed) ? NO_ERROR : "invalid speed",
-                       [&](const AgentPair & pair) {
-                           pair.ForBoth([&](CAgent & agent) { agent.SetMaxSpeed(msg.maxSpeed); });
-                       });
+    if (!IsValidSpeed(msg.maxSpeed)) return LogInvalidMessage("invalid speed", msg.agent);
+    return ChangeAgent(msg.agent, [&](const AgentPair & pair) {
+        pair.ForBoth([&](CAgent & agent) { agent.SetMaxSpeed(msg.maxSpeed); });
+    });
 }
 
 // --- movement: the tracker then moves the predicted agents
 
 static bool MoveServerAgent(u32 agent, const AgentPoint & target, u32 targetAgent, u32 currentPlane) {
+    if (!IsInBounds({target.x, target.y})) return LogInvalidMessage("target outside of the map", agent);
     return ChangeAgent(
-        agent, IsInBounds({target.x, target.y}) ? NO_ERROR : "target outside of the map",
-        [&](const AgentPair & pair) { pair.server->MoveTo(target, targetAgent, currentPlane); });
+        agent, [&](const AgentPair & pair) { pair.server->MoveTo(target, targetAgent, currentPlane); });
 }
 bool AgentApply(const AgentMoveToPointMsg & msg) {
     return MoveServerAgent(msg.agent, {msg.position.x, msg.position.y, msg.plane}, 0, msg.currentPlane);
@@ -209,12 +207,13 @@ bool AgentApply(const AgentMoveToAgentMsg & msg) {
                            msg.currentPlane);
 }
 bool AgentApply(const AgentMoveSpeedMsg & msg) {
-    const bool isValid = IsValidMoveSpeed(msg.moveSpeed) && msg.facing <= AGENT_FACING_MASK;
-    return ChangeAgent(msg.agent, isValid ? NO_ERROR : "invalid speed",
+    if (!IsValidMoveSpeed(msg.moveSpeed) || msg.facing > AGENT_FACING_MASK)
+        return LogInvalidMessage("invalid speed", msg.agent);
+    return ChangeAgent(msg.agent,
                        [&](const AgentPair & pair) { pair.server->SetMoveSpeed(msg.moveSpeed, msg.facing); });
 }
 bool AgentApply(const AgentStopMsg & msg) {
-    return ChangeAgent(msg.agent, NO_ERROR, [&](const AgentPair & pair) {
+    return ChangeAgent(msg.agent, [&](const AgentPair & pair) {
         // The message ends an earlier movement, not that of the player.
         const bool isOutdated = AgentGetContext().tracker.HasPlayerJustTakenControl(msg.agent);
         pair.server->Stop();
@@ -223,34 +222,34 @@ bool AgentApply(const AgentStopMsg & msg) {
 }
 bool AgentApply(const AgentTeleportMsg & msg) {
     const AgentPoint point = {msg.position.x, msg.position.y, msg.plane};
-    return ChangeAgent(msg.agent, IsInBounds(msg.position) ? NO_ERROR : "position outside of the map",
-                       [&](const AgentPair & pair) {
-                           pair.ForBoth([&](CAgent & agent) { agent.Place(point); });
-                           AgentTrackRelease(msg.agent);  // this also deletes the recorded path
-                       });
+    if (!IsInBounds(msg.position)) return LogInvalidMessage("position outside of the map", msg.agent);
+    return ChangeAgent(msg.agent, [&](const AgentPair & pair) {
+        pair.ForBoth([&](CAgent & agent) { agent.Place(point); });
+        AgentTrackRelease(msg.agent);  // this also deletes the recorded path
+    });
 }
 
 // --- direction: the controlled agent looks where the player wants
 
 template <class F>
-static bool ChangeDirection(u32 id, const char * error, const F & change) {
-    return ChangeAgent(id, error, [&](const AgentPair & pair) {
+static bool ChangeDirection(u32 id, const F & change) {
+    return ChangeAgent(id, [&](const AgentPair & pair) {
         change(*pair.server);
         if (!AgentGetContext().tracker.IsControlledAgent(id)) change(*pair.predicted);
     });
 }
 bool AgentApply(const AgentFacingMsg & msg) {
-    return ChangeDirection(msg.agent, IsValidDirection(msg.direction) ? NO_ERROR : "invalid direction",
-                           [&](CAgent & agent) { agent.SetFacing(msg.direction, msg.facing); });
+    if (!IsValidDirection(msg.direction)) return LogInvalidMessage("invalid direction", msg.agent);
+    return ChangeDirection(msg.agent, [&](CAgent & agent) { agent.SetFacing(msg.direction, msg.facing); });
 }
 bool AgentApply(const AgentRotationStopMsg & msg) {
-    return ChangeDirection(msg.agent, NO_ERROR, [](CAgent & agent) { agent.StopRotation(); });
+    return ChangeDirection(msg.agent, [](CAgent & agent) { agent.StopRotation(); });
 }
 bool AgentApply(const AgentRotateMsg & msg) {
-    const bool isValid = !std::isnan(msg.targetAngle) && msg.rotationRate > 0;
-    return ChangeDirection(msg.agent, isValid ? NO_ERROR : "invalid rotation", [&](CAgent & agent) {
-        agent.Rotate(msg.targetAngle, AgentClampRate(msg.rotationRate));
-    });
+    if (std::isnan(msg.targetAngle) || !(msg.rotationRate > 0))
+        return LogInvalidMessage("invalid rotation", msg.agent);
+    return ChangeDirection(
+        msg.agent, [&](CAgent & agent) { agent.Rotate(msg.targetAngle, AgentClampRate(msg.rotationRate)); });
 }
 
 // --- queries of a server
