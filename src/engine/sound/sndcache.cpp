@@ -167,13 +167,12 @@ static bool StartOrDeleteSound(SndCacheEntry * entry, CSound * sound) {
 // Continues to load the entry, and starts its waiting sounds when it is ready.
 static void UpdateEntry(SndCacheEntry * entry) {
     constexpr u32 RETRY_MS = 1000;  // for missing files
-    constexpr bool IS_PENDING = true;
     if (entry->state == CacheState::NOT_LOADED && SndGetNow() - entry->lastOpenAttemptMs >= RETRY_MS)
         OpenFile(entry);
     if (entry->state == CacheState::LOADING) UpdateLoading(entry);
     if (entry->state == CacheState::DECODING) UpdateDecoding(entry);
     if (entry->state == CacheState::LOADING || entry->state == CacheState::DECODING)
-        return SetPending(entry, IS_PENDING);
+        return SetPending(entry, true);
     bool isPending = false;
     TList<CSound, &CSound::entryLink> remainingSounds;  // starting a sound can delete others
     remainingSounds.Splice(entry->sounds);

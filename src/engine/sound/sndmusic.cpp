@@ -70,12 +70,10 @@ static void OpenMusic(Music * music) {
             return;
         }
     }
-    constexpr u32 NO_FLAGS = 0;
-    constexpr std::nullptr_t NO_FILTER = nullptr;
     u32 error;
     const HFile file = FileOpen(music->filename.c_str(), FILE_OPEN_READ, &error);
     if (file) {
-        music->decodeTask = SndStreamFile(file, NO_FLAGS, NO_FILTER);
+        music->decodeTask = SndStreamFile(file);
         return;
     }
     char16_t name[MAX_PATH];

@@ -83,7 +83,7 @@ private:
     static constexpr u32 MAX_SAMPLE_BYTES = 64 << 20;
 
     u32 GetIntervalMs() const override { return 1; }
-    bool Run() override {
+    DecodeTaskResult Run() override {
         if (!m_isOpen) {
             if (!m_source.Open(&format)) return CreateDecodedSound();
             m_isOpen = true;
@@ -98,7 +98,7 @@ private:
         return TASK_CONTINUES;
     }
 
-    bool CreateDecodedSound() {
+    DecodeTaskResult CreateDecodedSound() {
         const AmpHeader & header = m_source.GetAmpHeader();
         const u64 blockBytes = std::max<u32>(format.blockAlign, 1);
         const u64 leadBytes = u64{header.leadSamples} * 2 / blockBytes * blockBytes,
@@ -145,7 +145,7 @@ protected:
 
 private:
     u32 GetIntervalMs() const override { return INTERVAL_MS; }
-    bool Run() override {
+    DecodeTaskResult Run() override {
         if (m_isReady) return RefillBuffer();
         if (!Open()) return TASK_ENDED;
         const u32 flags = format.channels > 1 ? m_flags & ~SND_FLAG_3D : m_flags;
@@ -158,7 +158,7 @@ private:
         return isFilled ? TASK_CONTINUES : TASK_ENDED;
     }
 
-    bool RefillBuffer() {
+    DecodeTaskResult RefillBuffer() {
         u32 playPosition = 0;
         if (!SndGetDevice()->IsPlaying(sound))
             return m_hasStartedPlaying ? TASK_ENDED
@@ -277,7 +277,7 @@ public:
 
 private:
     u32 GetIntervalMs() const override { return 50; }
-    bool Run() override {
+    DecodeTaskResult Run() override {
         const u32 elapsedMs = static_cast<u32>(std::max(ExeTimeDiff(ExeTimeGetMs(), m_startMs), 0));
         const f32 gain =
             elapsedMs < m_durationMs ? 1 - static_cast<f32>(elapsedMs) / static_cast<f32>(m_durationMs) : 0;
@@ -312,7 +312,7 @@ struct DecodeTaskQueue {
         return {task.get(), [task](DecodeTask *) { task->m_isReferenced = false; }};
     }
 
-    static bool RunTask(const DecodeTaskRef & task) {
+    static DecodeTaskResult RunTask(const DecodeTaskRef & task) {
         if (task->m_isReferenced && task->Run() == TASK_CONTINUES) return TASK_CONTINUES;
         task->m_isReady = true;
         return TASK_ENDED;

@@ -14,7 +14,10 @@
 
 class SndFilter;
 
-constexpr bool TASK_ENDED = false, TASK_CONTINUES = true;  // results of DecodeTask::Run
+enum DecodeTaskResult : bool {
+    TASK_ENDED,
+    TASK_CONTINUES,
+};
 
 class DecodeTask {
 public:
@@ -28,7 +31,7 @@ public:
 
 protected:
     friend struct DecodeTaskQueue;
-    virtual bool Run() = 0;
+    virtual DecodeTaskResult Run() = 0;
     virtual u32 GetIntervalMs() const = 0;
 
     std::atomic<bool> m_isReferenced = true;
@@ -41,7 +44,7 @@ void SndDecodeThreadStop();   // drops all tasks; unfinished ones never become r
 
 bool SndShouldStream(const void * data, u32 bytes, u32 flags);
 DecodeTaskRef SndDecodeFile(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter);
-DecodeTaskRef SndStreamFile(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter);
+DecodeTaskRef SndStreamFile(HFile file, u32 flags = 0, const std::shared_ptr<SndFilter> & filter = nullptr);
 DecodeTaskRef SndStreamPlugin(u32 instance);
 void SndFadeOut(SndDeviceSound * sound, u32 durationMs, i32 startVolume);  // adds a reference until the end
 u32 SndGetActiveDecodeCount();                                             // without streams

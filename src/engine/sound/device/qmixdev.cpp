@@ -97,11 +97,11 @@ public:
     void PlaySound(const SndPlayParams & params, const SndWaveFormat & format,
                    SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
-        constexpr bool IS_PAUSED = true;
         AudioChannel & channel = ToMixerSound(sound).channel;
         if (!m_system) return;
         if (channel) AudioChannelStop(channel);
-        if (AudioSystemPlaySound(m_system, AUDIO_ANY_CHANNEL, ToMixerSound(sound).samples.get(), IS_PAUSED,
+        // Starts paused, so that the settings below apply from the first sample on.
+        if (AudioSystemPlaySound(m_system, AUDIO_ANY_CHANNEL, ToMixerSound(sound).samples.get(), true,
                                  &channel) != RESULT_OK)
             return;
         SetVolume(sound, params.effectiveVolume);
@@ -115,7 +115,7 @@ public:
                                             m_maxDistanceFactor * scale);
             SetPosition(sound, params.position);
         }
-        AudioChannelSetPaused(channel, !IS_PAUSED);
+        AudioChannelSetPaused(channel, false);
     }
 
     bool IsPlaying(SndDeviceSound * sound) override {

@@ -6,9 +6,12 @@
 // Intensity stereo stores one spectrum for both channels and, for each band, a position between left and right. The
 // positions are stored instead of the right channel's scale factors, in the bands where that channel is silent.
 constexpr u8 NO_INTENSITY_POSITION = 0xFF;
-constexpr bool SKIP_FIRST_BAND = false, USE_FIRST_BAND = true;  // for SetLongIntensityPositions
 constexpr u32 POSITIONS_MPEG1 = 7, POSITIONS_MPEG2 = 32;
 
+enum FirstBandUse : bool {
+    SKIP_FIRST_BAND,
+    USE_FIRST_BAND,
+};
 struct Gains {
     f32 left;
     f32 right;
@@ -30,12 +33,12 @@ static bool IsSilent(const f32 * spectrum, u32 start, u32 end) {
 
 // Sets the positions of the long bands after the last line of the right channel that is not silent.
 static void SetLongIntensityPositions(const Mp3ScaleFactors & scales, const Mp3Bands & bands,
-                                      const f32 * right, u32 end, bool canStartAtFirstBand, u8 * positions) {
+                                      const f32 * right, u32 end, FirstBandUse firstBandUse, u8 * positions) {
     // The positions begin in the band after the last audible line of the right channel.
     u32 lastLine = end - 1;
     while (lastLine && right[lastLine] == 0) --lastLine;
     u32 band = 0;
-    if (!canStartAtFirstBand || right[lastLine] != 0)
+    if (firstBandUse == SKIP_FIRST_BAND || right[lastLine] != 0)
         while (bands.longBandStarts[band] <= lastLine) ++band;
     for (; band < MP3_LONG_BANDS && bands.longBandStarts[band] < end; ++band) {
         const u32 start = bands.longBandStarts[band],
