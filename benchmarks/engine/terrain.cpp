@@ -17,7 +17,7 @@ static f32 Random() {  // 0 to 1, the same sequence in each run
     return static_cast<f32>(s_state >> 8) / 16777216.0f;
 }
 
-static TerrainRecord * MakeHills(u32 chunks, TrnPurpose purpose) {
+static TerrainRecord * MakeHills(u32 chunks, MapPurpose purpose) {
     TrnData ground;
     ground.Create({chunks * 32, chunks * 32});
     for (u32 y = 0; y < ground.dims.y; ++y) {
@@ -39,7 +39,7 @@ static TerrainRecord * MakeHills(u32 chunks, TrnPurpose purpose) {
 }
 
 BENCH(TerrainAltitude) {
-    TerrainRecord * terrain = MakeHills(10, TRN_FOR_BLOAT);
+    TerrainRecord * terrain = MakeHills(10, MAP_FOR_BLOAT);
     std::vector<Coord2f> agents(1000);
     for (Coord2f & position : agents) position = {Random() * 30000 - 15000, Random() * 30000 - 15000};
     const auto start = std::chrono::steady_clock::now();
@@ -98,7 +98,7 @@ static f32 ReferenceSegment(const TerrainRecord & terrain, const Coord3f & from,
 }
 
 BENCH(TerrainSegment) {
-    TerrainRecord * terrain = MakeHills(10, TRN_FOR_BLOAT);
+    TerrainRecord * terrain = MakeHills(10, MAP_FOR_BLOAT);
     struct Line {
         Coord3f from, to;
     };
@@ -154,7 +154,7 @@ BENCH(TerrainBlocks) {
 BENCH(TerrainRun) {  // the camera moves and turns; reports the 99th percentile
     PropContext * context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
     PropContextSet(context);
-    TerrainRecord * terrain = MakeHills(20, TRN_FOR_VIEW);
+    TerrainRecord * terrain = MakeHills(20, MAP_FOR_VIEW);
     Coord3f eye = {-20000, -9000, -900};
     TrnUpdate(terrain, eye, true);
     std::vector<f64> frames;

@@ -116,8 +116,7 @@ TEST(Maps, PortalsLeadToTheWildsAndBack) {
     EXPECT_TRUE(FileExists(nullptr, MAP_TOWN, 1)) << "the bloated map was not saved";
     const auto isClosed = [] {
         constexpr f32 MAX_LENGTH = 100000, DIRECT_LENGTH = 420;
-        return MapQueryPathLength({0, TOWN_WALL_Y - 200}, {0, TOWN_WALL_Y + 200}, MAX_LENGTH, false) >
-               DIRECT_LENGTH;
+        return MapQueryPathLength({0, TOWN_WALL_Y - 200}, {0, TOWN_WALL_Y + 200}, MAX_LENGTH) > DIRECT_LENGTH;
     };
     EXPECT_FALSE(isClosed());
     for (const bool closes : {true, false}) {

@@ -35,7 +35,7 @@ MapRenderer::MapRenderer(const MapFile & map)
     TrnDataWrite(map.m_ground, &stripped);
     TrnDataBloat(map.m_rect, {stripped.Data(), stripped.Count()}, &progress, &bloated);
     m_terrain =
-        TrnCreateFromData(map.m_rect, 0, {bloated.Data(), bloated.Count()}, names, &progress, TRN_FOR_BLOAT);
+        TrnCreateFromData(map.m_rect, 0, {bloated.Data(), bloated.Count()}, names, &progress, MAP_FOR_BLOAT);
     LayerWriter zones;
     MapWritePlantZones(map.plantZones, &zones);
     for (const MapPlantZone & zone : map.plantZones)

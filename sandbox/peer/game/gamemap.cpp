@@ -117,7 +117,7 @@ static bool LoadTerrainAndPaths(u32 map, MapRecord * record) {
     FileIdToPath(GameGetMap(map).file, name);
     if (!MapParamsRead(name, getChunk(MAP_CHUNK_PARAMETERS), &record->params)) return false;
     record->terrain = TrnCreateFromData(record->params.rect, record->params.flags,
-                                        getChunk(MAP_CHUNK_TERRAIN), {}, &progress, TRN_FOR_BLOAT);
+                                        getChunk(MAP_CHUNK_TERRAIN), {}, &progress, MAP_FOR_BLOAT);
     record->path = PathLoad(record->params, getChunk(MAP_CHUNK_PATH), &progress);
     return record->terrain && record->path;
 }
@@ -161,11 +161,10 @@ std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to) {
 
 std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & delta) {
     constexpr u32 MAX_POINTS = 64;
-    constexpr bool STOPS_AT_WALL = true;
     MapPos points[MAX_POINTS];
     u32 count = 0;
     if (!HasWalls()) return {ClampToMap({from.x + delta.x, from.y + delta.y})};
-    MapQueryPathDir(from, delta, !STOPS_AT_WALL, MAX_POINTS, &count, points);
+    MapQueryPathDir(from, delta, MAP_SLIDE_ALONG_WALLS, MAX_POINTS, &count, points);
     return count ? std::deque<MapPos>(points, points + count) : std::deque<MapPos>{from};
 }
 

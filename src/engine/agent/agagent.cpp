@@ -50,12 +50,11 @@ CAgent::~CAgent() {
 }
 
 void CAgent::EnterOrLeaveGrid() {
-    constexpr u32 NO_DELAY = 0;
     const u32 now = Now();
     const AgentPoint point = PointAt(now);
     UpdateGrid(now, point);
-    if (IsMoving()) m_timeObstacleEvent = m_timeRadiusEvent = AddDelay(now, NO_DELAY);
-    UpdateNeighbours(now, point, RECALCULATE);
+    if (IsMoving()) m_timeObstacleEvent = m_timeRadiusEvent = AddDelay(now, 0);
+    UpdateNeighbours(now, point);
     Schedule(now);
 }
 
@@ -202,7 +201,7 @@ void CAgent::StartSegment(const AgentPoint & point, SegmentKind kind, SegmentFac
         const AgentPoint followerPoint = follower->m_point;
         follower->UpdateGrid(m_pointTime, followerPoint);
         follower->CheckObstacles(m_pointTime, followerPoint);
-        follower->CheckAgents(m_pointTime, followerPoint, RECALCULATE);
+        follower->CheckAgents(m_pointTime, followerPoint);
         follower->Schedule(m_pointTime);
     }
 }
@@ -217,8 +216,8 @@ void CAgent::MoveTo(const AgentPoint & target, u32 targetAgent, u32 currentPlane
     const AgentPoint point = m_point;
     UpdateGrid(now, point);
     CheckObstacles(now, point);
-    CheckAgents(now, point, RECALCULATE);
-    UpdateNeighbours(now, point, RECALCULATE);
+    CheckAgents(now, point);
+    UpdateNeighbours(now, point);
     Schedule(now);
 }
 
@@ -241,7 +240,7 @@ void CAgent::Stop() {
     if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_STOPPED, std::exchange(moveNotifyParam, 0));
     const u32 now = Now();
     StopAt(PointAt(now));
-    UpdateNeighbours(now, m_point, RECALCULATE);
+    UpdateNeighbours(now, m_point);
     Schedule(now);
 }
 
@@ -368,7 +367,9 @@ void CAgent::Fire() {
     if (hasArrived || IsDue(m_timeGridEvent, now)) hasNewCells = UpdateGrid(now, point);
     if (hasArrived || hasNewCells || IsDue(m_timeObstacleEvent, now)) hasNewPath = CheckObstacles(now, point);
     if (hasArrived || hasContact || hasNewCells || hasNewPath)
-        hasNewPath |= CheckAgents(now, point, hasArrived || hasContact || hasNewPath);
-    if (hasArrived || hasNewCells || hasNewPath) UpdateNeighbours(now, point, hasArrived || hasNewPath);
+        hasNewPath |=
+            CheckAgents(now, point, hasArrived || hasContact || hasNewPath ? RECALCULATE : KEEP_CONTACT_TIME);
+    if (hasArrived || hasNewCells || hasNewPath)
+        UpdateNeighbours(now, point, hasArrived || hasNewPath ? RECALCULATE : KEEP_CONTACT_TIME);
     Schedule(now);
 }

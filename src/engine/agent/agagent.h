@@ -111,7 +111,6 @@ private:
 
     // agcontact.cpp: grid cells, obstacles and other agents. The functions return true if the cells or the path have
     // changed.
-    static constexpr bool RECALCULATE = true, ANY_DIRECTION = true;  // arguments of the functions below
     struct Contact {
         f32 distSq;
         Coord2f offset;
@@ -120,10 +119,20 @@ private:
     };
     bool UpdateGrid(u32 time, const AgentPoint & point);
     bool CheckObstacles(u32 time, const AgentPoint & point);
-    bool CheckAgents(u32 time, const AgentPoint & point, bool recalculates, bool anyDirection = false);
-    void UpdateNeighbours(u32 time, const AgentPoint & point, bool recalculates, bool anyDirection = false);
+    enum ContactDirection : bool {
+        APPROACHING,
+        ANY_DIRECTION
+    };
+    enum ContactUpdate : bool {
+        KEEP_CONTACT_TIME,  // only the grid cells have changed
+        RECALCULATE
+    };
+    bool CheckAgents(u32 time, const AgentPoint & point, ContactUpdate update = RECALCULATE,
+                     ContactDirection direction = APPROACHING);
+    void UpdateNeighbours(u32 time, const AgentPoint & point, ContactUpdate update = RECALCULATE,
+                          ContactDirection direction = APPROACHING);
     bool IsObstacle(const AgentWorld & agentWorld, const CAgent & other) const;
-    bool CanCollide(const CAgent & other, u32 time, const AgentPoint & point, bool anyDirection,
+    bool CanCollide(const CAgent & other, u32 time, const AgentPoint & point, ContactDirection direction,
                     Contact * contact) const;
     void HandleContact(u32 time, const AgentPoint & point, const CAgent & other, f32 contactDistSq);
     bool TryDetour(u32 time, const AgentPoint & point, const Coord2f & blocker, f32 contactDistSq);

@@ -156,12 +156,12 @@ void AgentSetWorldBounds(const Rect2f & rect) {
 }
 
 void AgentClearWorlds(AgentNotifyTime notifyTime) {
-    constexpr u32 NO_ELAPSED_MS = 0;  // such an update only delivers notifications
-    if (notifyTime == AGENT_NOTIFY_NOW) AgentUpdate(NO_ELAPSED_MS);
+    // An update by 0 ms only delivers notifications.
+    if (notifyTime == AGENT_NOTIFY_NOW) AgentUpdate(0);
     for (AgentWorld & world : AgentGetContext().worlds)
         for (u32 agent = world.agents.Count(); agent--;)
             if (world.agents[agent]) world.agents[agent]->Remove();
-    if (notifyTime == AGENT_NOTIFY_NOW) AgentUpdate(NO_ELAPSED_MS);
+    if (notifyTime == AGENT_NOTIFY_NOW) AgentUpdate(0);
 }
 
 void AgentRemoveAll() {

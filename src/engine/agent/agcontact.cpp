@@ -115,8 +115,8 @@ f32 CAgent::ContactDistanceSq(const CAgent & other) const {
                   : square(m_boundingRadius + other.m_boundingRadius + AGENT_SPACING);
 }
 
-// Whether the two agents can collide. Without anyDirection, only if they approach each other.
-bool CAgent::CanCollide(const CAgent & other, u32 time, const AgentPoint & point, bool anyDirection,
+// Whether the two agents can collide. APPROACHING: only if they move towards each other.
+bool CAgent::CanCollide(const CAgent & other, u32 time, const AgentPoint & point, ContactDirection direction,
                         Contact * contact) const {
     if (&other == this || !(m_flags & other.m_flags & AGENT_FLAG_COLLIDE)) return false;
     const AgentPoint otherPoint = other.PointAt(time);
@@ -124,14 +124,16 @@ bool CAgent::CanCollide(const CAgent & other, u32 time, const AgentPoint & point
     contact->velocity = {other.m_velocity.x - m_velocity.x, other.m_velocity.y - m_velocity.y};
     contact->distSq = DotProduct(contact->offset, contact->offset);
     contact->contactDistSq = ContactDistanceSq(other);
-    return contact->distSq > 0 && (anyDirection || DotProduct(contact->offset, contact->velocity) <= 0);
+    return contact->distSq > 0 &&
+           (direction == ANY_DIRECTION || DotProduct(contact->offset, contact->velocity) <= 0);
 }
 
-bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalculates, bool anyDirection) {
+bool CAgent::CheckAgents(u32 time, const AgentPoint & point, ContactUpdate update,
+                         ContactDirection direction) {
     AgentContext & context = AgentGetContext();
     const AgentWorld & agentWorld = context.worlds[world];
     f32 nextContactMs = std::numeric_limits<f32>::infinity();
-    if (!recalculates && m_timeRadiusEvent)
+    if (update == KEEP_CONTACT_TIME && m_timeRadiusEvent)
         nextContactMs = static_cast<f32>(static_cast<i32>(m_timeRadiusEvent - time));
 
     const auto findContact = [&](f32 * contactDistSq) -> const CAgent * {
@@ -140,7 +142,7 @@ bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalculates, 
              agent = context.nearbyAgents.FindSet(agent + 1)) {
             const CAgent * other = agentWorld.Find(agent);
             Contact contact;
-            if (!other || !CanCollide(*other, time, point, anyDirection, &contact) ||
+            if (!other || !CanCollide(*other, time, point, direction, &contact) ||
                 !IsAhead(m_velocity, contact.offset) || !IsObstacle(agentWorld, *other))
                 continue;
             *contactDistSq = contact.contactDistSq;
@@ -184,17 +186,18 @@ void CAgent::HandleContact(u32 time, const AgentPoint & point, const CAgent & ot
 }
 
 // Moving agents nearby may now collide with this one: updates the time of their next contact.
-void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalculates, bool anyDirection) {
+void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, ContactUpdate update,
+                              ContactDirection direction) {
     AgentContext & context = AgentGetContext();
     AgentWorld & agentWorld = context.worlds[world];
-    if ((m_flags & AGENT_FLAG_INVISIBLE) && !recalculates) return;
+    if ((m_flags & AGENT_FLAG_INVISIBLE) && update == KEEP_CONTACT_TIME) return;
     // Moving agents that will touch this one must handle the contact when it happens.
     agentWorld.grid.Query(&context.nearbyAgents, AGENT_GRID_SIGHT, m_cells[AGENT_GRID_COLLISION]);
     for (u32 agent = context.nearbyAgents.FindSet(); agent != BIT_NONE;
          agent = context.nearbyAgents.FindSet(agent + 1)) {
         CAgent * other = agentWorld.Find(agent);
         Contact contact;
-        if (!other || !other->IsMoving() || !CanCollide(*other, time, point, anyDirection, &contact) ||
+        if (!other || !other->IsMoving() || !CanCollide(*other, time, point, direction, &contact) ||
             !other->IsObstacle(agentWorld, *this))
             continue;
         const f32 secondsToContact =
@@ -225,7 +228,6 @@ bool CAgent::TryDetour(u32 time, const AgentPoint & point, const Coord2f & block
 AgentPoint CAgent::FindDetour(const AgentPoint & point, const Coord2f & blocker, f32 contactDistSq) const {
     constexpr f32 MARGIN = 10;
     constexpr u32 MAX_POINTS = 4;
-    constexpr bool STOPS_AT_WALL = true;
     const Coord2f toTarget = {m_targetPoint.x - point.x, m_targetPoint.y - point.y};
     const Coord2f blockerToTarget = {m_targetPoint.x - blocker.x, m_targetPoint.y - blocker.y};
     const f32 length = std::sqrt(DotProduct(toTarget, toTarget));
@@ -239,7 +241,7 @@ AgentPoint CAgent::FindDetour(const AgentPoint & point, const Coord2f & blocker,
     if (!MapIsOnPath(detour) || !CanStartTowards(point, {detour.x, detour.y})) return AgentInvalidPoint();
     u32 count = 0;
     AgentPoint pathPoints[MAX_POINTS];
-    MapQueryPathDir(point, {detour.x - point.x, detour.y - point.y}, STOPS_AT_WALL, MAX_POINTS, &count,
+    MapQueryPathDir(point, {detour.x - point.x, detour.y - point.y}, MAP_STOP_AT_WALL, MAX_POINTS, &count,
                     pathPoints);
     for (u32 i = 0; i < count; ++i)
         if (pathPoints[i].plane != point.plane) return AgentInvalidPoint();

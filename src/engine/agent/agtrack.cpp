@@ -12,12 +12,11 @@ static bool HasSameCoords(const AgentPoint & a, const AgentPoint & b) { return a
 
 // By walking distance. The map only searches a path if the direct distance is short enough.
 static bool IsWithinWalkingDistance(const AgentPoint & a, const AgentPoint & b, f32 maxDistance) {
-    constexpr bool WALKING_DISTANCE = false;
     const f32 distSq = GetDistanceSq(a, b);
     // The same coordinates on another plane may be another floor.
     const bool isSamePoint = distSq <= 1 && a.plane == b.plane;
     return distSq <= maxDistance * maxDistance &&
-           (isSamePoint || MapQueryPathLength(a, b, maxDistance, WALKING_DISTANCE) <= maxDistance);
+           (isSamePoint || MapQueryPathLength(a, b, maxDistance) <= maxDistance);
 }
 
 static i32 GetElapsedMs(u32 earlier, u32 later) { return static_cast<i32>(later - earlier); }

@@ -196,20 +196,18 @@ u32 MapGetPref(MapPref pref) {
 void MapApplyTerrainPrefs() {
     if (const MapRecord * map = MapGetRecord()) TrnApplyPrefs(map->terrain);
 }
-void MapSetTerrainBudget(u32 level) { TrnSetBudget(level); }
+void MapSetTerrainBudget(MapTerrainBudget budget) { TrnSetBudget(budget); }
 void MapSetTerrainUpdating(bool isEnabled) {
     if (const MapRecord * map = MapGetRecord(); VERIFY(map)) TrnSetUpdatesEnabled(map->terrain, isEnabled);
 }
 
 // During cinematics no objects fade out near the camera, and only the cinematic's own music plays.
 static void SetCinematic(MapRecord * map, bool isActive) {
-    constexpr u32 NORMAL_BUDGET = 0, LARGE_BUDGET = 1;
     map->isCinematic = isActive;
-    TrnSetBudget(isActive ? LARGE_BUDGET : NORMAL_BUDGET);
+    TrnSetBudget(isActive ? MAP_BUDGET_INCREASED : MAP_BUDGET_NORMAL);
     PropsEnableFading(map->props, !isActive);
     ZonesSetViewFade(map->zones, !isActive);
-    constexpr bool PLAYS_BLENDED_SOUNDS = true;
-    MapSoundEnable(map->sound, !isActive, PLAYS_BLENDED_SOUNDS);
+    MapSoundEnable(map->sound, !isActive);
 }
 void MapCinematicBegin() {
     if (VERIFY(MapGetRecord())) SetCinematic(MapGetRecord(), true);

@@ -81,8 +81,13 @@ void MapSetPref(MapPref pref, u32 value);
 u32 MapGetPref(MapPref pref);
 void MapApplyTerrainPrefs();  // applies changes to the current map
 
-constexpr u32 MAP_TERRAIN_BUDGETS = 3;
-void MapSetTerrainBudget(u32 level);  // work per frame; 0 for normal play
+enum MapTerrainBudget : u32 {  // work per frame
+    MAP_BUDGET_NORMAL,
+    MAP_BUDGET_INCREASED,  // for cinematics and the free camera
+    MAP_BUDGET_UNLIMITED,
+    MAP_TERRAIN_BUDGETS,
+};
+void MapSetTerrainBudget(MapTerrainBudget budget);
 void MapSetTerrainUpdating(bool isOn);
 void MapCinematicBegin();
 void MapCinematicEnd();
@@ -118,11 +123,15 @@ u32 MapGetWaterTechnique();  // 0 to 3
 
 void MapQueryPath(const MapPos & from, const MapPos & to, f32 limit, u32 maxCount, u32 * count,
                   MapPos * points);
-// Moves along a direction, up to its length. stopsAtWall: otherwise the path slides along walls.
-void MapQueryPathDir(const MapPos & from, const Coord2f & direction, bool stopsAtWall, u32 maxCount,
+enum MapWallMode : bool {
+    MAP_SLIDE_ALONG_WALLS,
+    MAP_STOP_AT_WALL
+};
+// Moves along a direction, up to its length.
+void MapQueryPathDir(const MapPos & from, const Coord2f & direction, MapWallMode wallMode, u32 maxCount,
                      u32 * count, MapPos * points);
 // Returns the walking distance, at most limit + 1. isStraight: the direct distance instead.
-f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStraight);
+f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStraight = false);
 bool MapIsOnPath(const MapPos & pos);      // whether an agent can stand exactly there
 bool MapIsInPathArea(const MapPos & pos);  // whether a walkable position is near
 // Returns the seconds until a moving circle hits a tree or rock within the search rectangle; infinity: never.

@@ -210,6 +210,10 @@ struct MapChunk {              // input of a layer
     MapProgress * progress;
 };
 
+enum MapPurpose : u32 {
+    MAP_FOR_VIEW,
+    MAP_FOR_BLOAT,  // for the conversion of a map: needs no graphics device
+};
 // Layers of a map during its conversion. They have no textures or models, so that the conversion can run on any
 // thread, without a graphics device, and in parallel to a loaded map.
 struct MapBloatState {

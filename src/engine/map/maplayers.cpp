@@ -149,7 +149,7 @@ static bool TerrainBloat(MapBloatState * state, const MapChunk & chunk, TArray<u
     }
     const MapProgressScope halfProgress(chunk.progress, 0.5f);
     state->terrain = TrnCreateFromData(state->params.rect, state->params.flags, MakeReader(*output),
-                                       chunk.names, chunk.progress, TRN_FOR_BLOAT);
+                                       chunk.names, chunk.progress, MAP_FOR_BLOAT);
     if (state->terrain && state->zones) ZonesSetTerrain(state->zones, state->terrain);
     return state->terrain;
 }
@@ -163,9 +163,8 @@ static bool PropsBloatLayer(MapBloatState * state, const MapChunk & chunk, TArra
         const MapProgressScope firstPart(chunk.progress, 0.9f);
         if (!PropsBloat(chunk.data, chunk.names, chunk.progress, output)) return false;
     }
-    constexpr bool IS_FOR_BLOAT = true;
     const MapProgressScope secondPart(chunk.progress, 0.1f);
-    state->props = PropsImport(state->params.rect, MakeReader(*output), chunk.names, IS_FOR_BLOAT);
+    state->props = PropsImport(state->params.rect, MakeReader(*output), chunk.names, MAP_FOR_BLOAT);
     return state->props;
 }
 
@@ -182,7 +181,7 @@ const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
      Free<&MapRecord::terrain, TrnDestroy>,
      [](MapRecord * map, const MapChunk & chunk) {
          map->terrain = TrnCreateFromData(map->params.rect, map->params.flags, chunk.data, chunk.names,
-                                          chunk.progress, TRN_FOR_VIEW);
+                                          chunk.progress, MAP_FOR_VIEW);
          AttachTerrain(map);
          return map->terrain != nullptr;
      },
@@ -198,8 +197,7 @@ const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
     {u"Props", [](MapRecord * map, const Coord2f &) { map->props = PropsCreate(map->params.rect); },
      Free<&MapRecord::props, PropsDestroy>,
      [](MapRecord * map, const MapChunk & chunk) {
-         constexpr bool IS_FOR_BLOAT = false;
-         map->props = PropsImport(map->params.rect, chunk.data, chunk.names, IS_FOR_BLOAT);
+         map->props = PropsImport(map->params.rect, chunk.data, chunk.names, MAP_FOR_VIEW);
          return map->props != nullptr;
      },
      PropsBloatLayer},

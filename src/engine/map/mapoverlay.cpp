@@ -14,8 +14,11 @@
 
 namespace {
 constexpr f32 PI = 3.14159265f;
-constexpr bool CIRCLE = true, RECTANGLE = false;
 
+enum Shape : bool {
+    RECTANGLE,
+    CIRCLE,
+};
 struct Layer {
     HGrTexture texture;
     u32 flags;
@@ -27,12 +30,12 @@ class COverlay final : public CHandleObject {
 public:
     static constexpr u32 KEY = HandleKey("ovrl");
 
-    COverlay(const Rect2f & rect, bool isCircle, u32 layerCount, const HGrTexture * textures,
+    COverlay(const Rect2f & rect, Shape shape, u32 layerCount, const HGrTexture * textures,
              const u32 * flags);
     ~COverlay() override;
 
     void SetPosition(const MapPos & pos, const Coord2f & direction);
-    void SetShape(const Rect2f & rect, bool isCircle);
+    void SetShape(const Rect2f & rect, Shape shape);
     void SetScale(f32 scale);
     void SetTexture(u32 layer, HGrTexture texture);
     void SetParam(const MapOverlayParam & param);
@@ -55,7 +58,7 @@ private:
     MapPos m_pos;
     Coord2f m_direction = {0, 1};
     Rect2f m_rect;  // relative to the position
-    bool m_isCircle;
+    Shape m_shape;
     f32 m_radius;
     f32 m_scale = 1;
     bool m_isDirty = true;
@@ -73,7 +76,7 @@ struct MapOverlayList {
     bool needsGeometryUpdate = false;
 };
 
-COverlay::COverlay(const Rect2f & rect, bool isCircle, u32 layerCount, const HGrTexture * textures,
+COverlay::COverlay(const Rect2f & rect, Shape shape, u32 layerCount, const HGrTexture * textures,
                    const u32 * flags) {
     for (u32 i = 0; i < layerCount; ++i) {
         Layer layer = {.texture = textures[i] ? HandleDuplicate(textures[i]) : nullptr,
@@ -82,7 +85,7 @@ COverlay::COverlay(const Rect2f & rect, bool isCircle, u32 layerCount, const HGr
         std::copy(std::begin(DEFAULT_PARAMS), std::end(DEFAULT_PARAMS), layer.params);
         m_layers.Add(layer);
     }
-    SetShape(rect, isCircle);
+    SetShape(rect, shape);
     CreateMaterial();
 }
 
@@ -126,12 +129,12 @@ void COverlay::SetPosition(const MapPos & pos, const Coord2f & direction) {
     m_direction = direction;
 }
 
-void COverlay::SetShape(const Rect2f & rect, bool isCircle) {
+void COverlay::SetShape(const Rect2f & rect, Shape shape) {
     constexpr f32 MIN_SIZE = 1;
     m_rect = {rect.x0, rect.y0, MathMax(rect.x1, rect.x0 + MIN_SIZE), MathMax(rect.y1, rect.y0 + MIN_SIZE)};
-    m_isCircle = isCircle;
+    m_shape = shape;
     const f32 width = m_rect.x1 - m_rect.x0, height = m_rect.y1 - m_rect.y0;
-    m_radius = (isCircle ? width : std::hypot(width, height)) / 2;
+    m_radius = (shape == CIRCLE ? width : std::hypot(width, height)) / 2;
     m_isDirty = true;
 }
 
@@ -167,7 +170,7 @@ bool COverlay::UpdateGeometry(MapRecord * map) {
         return ModelQueryGeometryCircle(model, {m_pos.x, m_pos.y, MapGetAltitude(m_pos, m_radius)}, layer + 1,
                                         m_radius, &m_geometry, &m_geometryKey);
     }
-    if (m_isCircle)
+    if (m_shape == CIRCLE)
         return TrnQueryGeometryCircle(map->terrain, {centre, m_radius}, &m_geometry, &m_geometryKey);
     const auto toWorldCorner = [&](f32 x, f32 y) {
         return Coord2f{centre.x + m_direction.y * x + m_direction.x * y,
@@ -215,7 +218,7 @@ void COverlay::UpdateTexTransform(u32 index, f64 seconds) {
     const f32 rows[3][4] = {{rotation.y, -rotation.x, 0, 0}, {rotation.x, rotation.y, 0, 0}, {0, 0, 1, 0}};
     const auto midpoint = [](f32 a, f32 b) { return a + (b - a) / 2; };
     const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
-    GrTransformScaleTranslate(GR_TRANSFORM_TEXTURE, {scaleX, m_isCircle ? scaleY : -scaleY, 1},
+    GrTransformScaleTranslate(GR_TRANSFORM_TEXTURE, {scaleX, m_shape == CIRCLE ? scaleY : -scaleY, 1},
                               {0.5f, 0.5f, 0});
     GrTransformTranslate(GR_TRANSFORM_TEXTURE,
                          {-midpoint(m_rect.x0, m_rect.x1), -midpoint(m_rect.y0, m_rect.y1), 0});
@@ -271,12 +274,12 @@ void MapOverlaysDestroy(MapRecord * map) {
 
 static COverlay * GetObject(HMapOverlay overlay) { return HandleGetObject<COverlay>(overlay, COverlay::KEY); }
 
-static HMapOverlay CreateOverlay(const Rect2f & rect, bool isCircle, u32 layerCount,
+static HMapOverlay CreateOverlay(const Rect2f & rect, Shape shape, u32 layerCount,
                                  const HGrTexture * textures, const u32 * flags) {
     MapRecord * map = MapGetRecord();
     if (!VERIFY(map && layerCount && textures)) return nullptr;
     if (!map->overlays) map->overlays = new MapOverlayList;
-    auto * overlay = new COverlay(rect, isCircle, layerCount, textures, flags);
+    auto * overlay = new COverlay(rect, shape, layerCount, textures, flags);
     map->overlays->overlays.LinkTail(overlay);
     return HandleCreate<HMapOverlay>(overlay, COverlay::KEY);
 }

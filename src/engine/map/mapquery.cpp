@@ -116,7 +116,7 @@ static bool QueryStraightPath(const MapRecord & map, const MapPos & from, const 
                               u32 * count, MapPos * points) {
     const f32 length = Distance(from, to);
     const Coord2f direction = {(to.x - from.x) / length, (to.y - from.y) / length};
-    PathQueryDir(map.path, from, direction, length + OVERSHOOT, PATH_STOP_AT_WALL, maxCount, count, points);
+    PathQueryDir(map.path, from, direction, length + OVERSHOOT, MAP_STOP_AT_WALL, maxCount, count, points);
     if (!*count) return false;
     MapPos & lastPoint = points[*count - 1];
     if (Distance(from, lastPoint) < length || lastPoint.plane != to.plane ||
@@ -146,7 +146,7 @@ void MapQueryPath(const MapPos & from, const MapPos & to, f32 limit, u32 maxCoun
         PathQueryPath(map->path, from, to, limit, maxCount, count, points);
 }
 
-void MapQueryPathDir(const MapPos & from, const Coord2f & direction, bool stopsAtWall, u32 maxCount,
+void MapQueryPathDir(const MapPos & from, const Coord2f & direction, MapWallMode wallMode, u32 maxCount,
                      u32 * count, MapPos * points) {
     const MapRecord * map = MapGetRecord();
     *count = 0;
@@ -154,14 +154,14 @@ void MapQueryPathDir(const MapPos & from, const Coord2f & direction, bool stopsA
         !IsFinite(direction.x, direction.y))
         return;
     if (PeIsActive(map->polyEdge))
-        return PeQueryPathDir(map->polyEdge, from, direction, stopsAtWall, maxCount, count, points);
+        return PeQueryPathDir(map->polyEdge, from, direction, wallMode, maxCount, count, points);
     const f32 length = std::hypot(direction.x, direction.y);
     if (length == 0) {
         points[(*count)++] = from;
         return;
     }
-    PathQueryDir(map->path, from, {direction.x / length, direction.y / length}, length + OVERSHOOT,
-                 stopsAtWall, maxCount, count, points);
+    PathQueryDir(map->path, from, {direction.x / length, direction.y / length}, length + OVERSHOOT, wallMode,
+                 maxCount, count, points);
 }
 
 f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStraight) {

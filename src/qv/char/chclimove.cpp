@@ -146,7 +146,6 @@ void CharMoveOnControl(const CharControlMsg & message) {
 void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe,
                           bool sendsToServer) {
     constexpr u32 MAX_POINTS = 9;
-    constexpr bool stopsAtWall = false;
     const u32 agent = GetMovableAgent(), moveCode = GetMoveCode(forward, strafe);
     const Coord2f movement = {direction.x * length, direction.y * length};
     if (!agent || !VERIFY(TopicIsValidPoint(movement))) return;
@@ -156,7 +155,8 @@ void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i3
         state.inputFacing = moveCode == AGENT_FACING_AHEAD ? direction : CharCliGetControlledFacing();
     state.waypointCount = 0;
     if (!state.isLocked)
-        MapQueryPathDir(position, movement, stopsAtWall, MAX_POINTS, &state.waypointCount, state.waypoints);
+        MapQueryPathDir(position, movement, MAP_SLIDE_ALONG_WALLS, MAX_POINTS, &state.waypointCount,
+                        state.waypoints);
     FollowWaypoints(agent, GetSpeedFactor(moveCode), moveCode);
     if (!sendsToServer) return;
     state.hasRequestedSkill = false;

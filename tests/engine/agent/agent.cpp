@@ -24,7 +24,8 @@ f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool) {
 void MapQueryPath(const MapPos &, const MapPos & to, f32, u32, u32 * count, MapPos * points) {
     *count = 1, points[0] = to;
 }
-void MapQueryPathDir(const MapPos & from, const Coord2f & movement, bool, u32, u32 * count, MapPos * points) {
+void MapQueryPathDir(const MapPos & from, const Coord2f & movement, MapWallMode, u32, u32 * count,
+                     MapPos * points) {
     *count = 1;
     points[0] = {from.x + movement.x, from.y + movement.y, from.plane};
 }

@@ -181,7 +181,7 @@ TEST(MapSound, BlendsNearbySoundsAndPlaysOnlyTheNearestMusic) {
     EXPECT_EQ(s_playing.size(), 3u);
     EXPECT_NEAR(s_playing[brook] + s_playing[wind], 1, 1e-5f);
     EXPECT_NEAR(s_playing[music], 0.45f, 1e-5f);
-    MapSoundEnable(sound, false, true);
+    MapSoundEnable(sound, false);
     EXPECT_FALSE(s_playing.contains(music));
     MapSoundDestroy(sound);
     EXPECT_TRUE(s_playing.empty());
@@ -276,14 +276,14 @@ TEST(MapPolyEdge, IsActiveOnlyWithLibraryAndMesh) {
     PeQueryPath(polyEdge, {10, 10}, {50, 60}, 4, &count, points);
     ASSERT_EQ(count, 2u) << "without the start";
     EXPECT_TRUE(points[0].x == 10 && points[0].y == 60 && points[1].x == 50);
-    PeQueryPathDir(polyEdge, {10, 10}, {40, 20}, false, 4, &count, points);
+    PeQueryPathDir(polyEdge, {10, 10}, {40, 20}, MAP_SLIDE_ALONG_WALLS, 4, &count, points);
     ASSERT_EQ(count, 1u);
     EXPECT_TRUE(points[0].x == 50 && points[0].y == 30);
-    PeQueryPathDir(polyEdge, {50, 10}, {100, 60}, true, 4, &count, points);
+    PeQueryPathDir(polyEdge, {50, 10}, {100, 60}, MAP_STOP_AT_WALL, 4, &count, points);
     ASSERT_EQ(count, 1u);
     EXPECT_NEAR(points[0].x, 100, 1);
     EXPECT_NEAR(points[0].y, 40, 1);
-    PeQueryPathDir(polyEdge, {50, 10}, {100, 60}, false, 4, &count, points);
+    PeQueryPathDir(polyEdge, {50, 10}, {100, 60}, MAP_SLIDE_ALONG_WALLS, 4, &count, points);
     ASSERT_EQ(count, 2u) << "along the wall";
     EXPECT_NEAR(points[1].x, 99, 1);
     EXPECT_GT(points[1].y, 90);

@@ -252,11 +252,11 @@ TEST_F(MapWorldTest, QueriesAcceptAnyPosition) {
     MapQueryPath(south, north, 1e5f, MAX_POINTS, &count, points);
     ASSERT_GE(count, 2u);
     EXPECT_TRUE(points[count - 1].x == north.x && points[count - 1].y == north.y);
-    const f32 length = MapQueryPathLength(south, north, 1e5f, false);
+    const f32 length = MapQueryPathLength(south, north, 1e5f);
     EXPECT_GT(length, 3100);
     EXPECT_LT(length, 4200);
-    EXPECT_EQ(MapQueryPathLength(north, south, 1e5f, false), length);
-    EXPECT_EQ(MapQueryPathLength(south, north, 100, false), 101);
+    EXPECT_EQ(MapQueryPathLength(north, south, 1e5f), length);
+    EXPECT_EQ(MapQueryPathLength(south, north, 100), 101);
     EXPECT_NEAR(MapQueryPathLength(south, north, 1e5f, true), 3000, 1);
     MapQueryPath(south, {-1500, -700}, 1e5f, MAX_POINTS, &count, points);
     ASSERT_EQ(count, 1u);
@@ -264,12 +264,12 @@ TEST_F(MapWorldTest, QueriesAcceptAnyPosition) {
     MapQueryPath(south, {768.0001f, -500}, 1e5f, MAX_POINTS, &count, points);
     EXPECT_EQ(count, 1u);
 
-    MapQueryPathDir(south, {0, 0}, false, MAX_POINTS, &count, points);
+    MapQueryPathDir(south, {0, 0}, MAP_SLIDE_ALONG_WALLS, MAX_POINTS, &count, points);
     EXPECT_TRUE(count == 1 && points[0].x == south.x);
-    MapQueryPathDir(south, {0, 3000}, true, MAX_POINTS, &count, points);
+    MapQueryPathDir(south, {0, 3000}, MAP_STOP_AT_WALL, MAX_POINTS, &count, points);
     ASSERT_EQ(count, 1u);
     EXPECT_NEAR(points[0].y, 1152 - 8 * 96, 120) << "the shore";
-    MapQueryPathDir(south, {60, 3000}, false, MAX_POINTS, &count, points);
+    MapQueryPathDir(south, {60, 3000}, MAP_SLIDE_ALONG_WALLS, MAX_POINTS, &count, points);
     EXPECT_GT(count, 1u) << "along it";
 
     f32 altitude, fraction;
@@ -301,8 +301,8 @@ TEST_F(MapWorldTest, QueriesAcceptAnyPosition) {
             MapQueryNormal(there, y, &normal);
             MapQueryPath(there, south, 1e5f, MAX_POINTS, &count, points);
             MapQueryPath(south, there, x, MAX_POINTS, &count, points);
-            MapQueryPathDir(south, {x, y}, false, MAX_POINTS, &count, points);
-            MapQueryPathLength(south, there, y, false);
+            MapQueryPathDir(south, {x, y}, MAP_SLIDE_ALONG_WALLS, MAX_POINTS, &count, points);
+            MapQueryPathLength(south, there, y);
             MapQueryPathObstacle(there, {x, y}, x, {x, y, y, x}, &centre, &radius);
             MapQueryLineOfSight({x, y, x}, {y, x, y}, ~0u, &fraction, x);
             MapQueryRayHit({x, y, x}, {y, x, y}, &point, &plane);

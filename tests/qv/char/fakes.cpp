@@ -106,7 +106,8 @@ f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool) {
 f32 MapQueryPathObstacle(const MapPos &, const Coord2f &, f32, const Rect2f &, Coord2f *, f32 *) {
     return INFINITY;
 }
-void MapQueryPathDir(const MapPos & from, const Coord2f & movement, bool, u32, u32 * count, MapPos * points) {
+void MapQueryPathDir(const MapPos & from, const Coord2f & movement, MapWallMode, u32, u32 * count,
+                     MapPos * points) {
     *count = g_fakes.pathPoints;
     for (u32 i = 0; i < *count; ++i) {  // around a corner
         const f32 fraction = static_cast<f32>(i + 1) / static_cast<f32>(*count);
@@ -115,7 +116,7 @@ void MapQueryPathDir(const MapPos & from, const Coord2f & movement, bool, u32, u
     }
 }
 void MapQueryPath(const MapPos & from, const MapPos & to, f32, u32 maxPoints, u32 * count, MapPos * points) {
-    MapQueryPathDir(from, {to.x - from.x, to.y - from.y}, false, maxPoints, count, points);
+    MapQueryPathDir(from, {to.x - from.x, to.y - from.y}, MAP_SLIDE_ALONG_WALLS, maxPoints, count, points);
 }
 
 // --- the server ---

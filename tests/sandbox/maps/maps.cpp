@@ -108,7 +108,7 @@ TEST_F(MapTest, ClosedTownGateBlocksPathAndSight) {
         f32 fraction = 1;
         MapSetPropPlaneEnabled(TOWN_GATE, 0, isOpen);
         MapSetSightState(TOWN_GATE, isOpen ? 2 : 1);
-        EXPECT_EQ(MapQueryPathLength(inside, outside, MAX_LENGTH, false) < 420, isOpen);
+        EXPECT_EQ(MapQueryPathLength(inside, outside, MAX_LENGTH) < 420, isOpen);
         EXPECT_NE(MapQueryLineOfSight(eye, target, 0, &fraction), isOpen);
     }
     MapSetPropAnimation(TOWN_GATE, AV_SEQ_GADGET_IDLE, MODEL_PLAY_ONCE);
@@ -148,7 +148,7 @@ TEST_F(MapTest, WildsHaveBridgeMarshAndSurfaces) {
     MapQueryPath({0, -2300}, {0, -1700}, 5000, 16, &count, path);
     ASSERT_GT(count, 0u);
     EXPECT_NEAR(path[count - 1].y, -1700, 1);
-    EXPECT_LT(MapQueryPathLength({0, -2300}, {0, -1700}, 5000, false), 700);
+    EXPECT_LT(MapQueryPathLength({0, -2300}, {0, -1700}, 5000), 700);
     RenderMap("map_wilds_road", AboveGround(0, -8900, 150), AboveGround(0, -6000, 60));
     RenderMap("map_wilds_way_home", AboveGround(300, -8300, 300), AboveGround(60, -9200, 0));
     RenderMap("map_wilds_bridge", AboveGround(-700, -2900, 260), AboveGround(100, -1900, 0));

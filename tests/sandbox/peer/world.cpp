@@ -37,7 +37,8 @@
 
 // Replaces the map by a plain, where agents can walk everywhere.
 bool MapIsOnPath(const MapPos &) { return true; }
-void MapQueryPathDir(const MapPos & from, const Coord2f & delta, bool, u32, u32 * count, MapPos * points) {
+void MapQueryPathDir(const MapPos & from, const Coord2f & delta, MapWallMode, u32, u32 * count,
+                     MapPos * points) {
     *count = 1;
     points[0] = {from.x + delta.x, from.y + delta.y, from.plane};
 }

@@ -5,7 +5,6 @@
 #include "engine/gr/tex/grtexcube.h"
 #include <limits>
 
-constexpr u32 NO_TEXTURE_FLAGS = 0;
 constexpr u32 SAMPLE_GLOBAL = 0x1;  // used for characters, regardless of their position
 
 struct CubeMapSample {
@@ -33,13 +32,12 @@ static HGrTextureCube CreateCubeTexture(MsReader image) {
     u32 levels;
     Coord2u dims;
     if (GrImageDecodeCube(image.Data(), image.RemainingBytes(), &faces, &format, &dims, &levels)) {
-        const HGrTextureCube texture = GrTextureCubeCreate(faces, format, dims, levels, NO_TEXTURE_FLAGS);
+        const HGrTextureCube texture = GrTextureCubeCreate(faces, format, dims, levels, 0);
         GrImageFreeCube(faces);
         return texture;
     }
     LogMsg(LOG_NOTICE, "Failed to load cubeMap sample cube texture data.");
-    constexpr u32 WHITE = 0xFFFFFFFF;
-    return GrTextureCubeCreateSolid(WHITE, NO_TEXTURE_FLAGS);
+    return GrTextureCubeCreateSolid(GR_WHITE, 0);
 }
 
 static bool ImportSamples(MsReader data, CubeMapLayer * cubeMaps) {
@@ -78,7 +76,7 @@ HGrTexture CubeMapsFind(CubeMapLayer * cubeMaps, const Coord3f & point) {
         minDistanceSq = distanceSq;
     }
     if (nearest) return nearest->texture;
-    if (!cubeMaps->fallback) cubeMaps->fallback = GrTextureCubeCreateSolid(GREY, NO_TEXTURE_FLAGS);
+    if (!cubeMaps->fallback) cubeMaps->fallback = GrTextureCubeCreateSolid(GREY, 0);
     return cubeMaps->fallback;
 }
 

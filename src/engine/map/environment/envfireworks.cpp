@@ -10,7 +10,6 @@
 #include <cmath>
 
 constexpr f32 PI = 3.14159265f;
-constexpr u32 WHITE = 0xFFFFFFFF;
 constexpr u32 MAX_SHELLS = 19;
 constexpr f32 RISE_SECONDS = 1;  // flight time of a shell
 constexpr f32 BURST_SECONDS = 2;
@@ -124,7 +123,7 @@ void EnvFireworks::AddLightParticle(Kind kind, Particle particle) {
 }
 
 void EnvFireworks::BurstFlash(const Coord3f & centre) {
-    AddLightParticle(KIND_FLASH, {centre, {}, 0.6f, {250, 5000}, WHITE, 0.1f, 0});
+    AddLightParticle(KIND_FLASH, {centre, {}, 0.6f, {250, 5000}, GR_WHITE, 0.1f, 0});
 }
 
 // Particles fly in a plane with random orientation.
@@ -138,7 +137,7 @@ void EnvFireworks::BurstRing(const Coord3f & centre) {
                                  .velocity = {},
                                  .lifetime = 0.6f,
                                  .sizes = {250, 5000 * (0.8f + 0.7f * size)},
-                                 .color = WHITE,
+                                 .color = GR_WHITE,
                                  .fadeIn = RandomBetween(0.05f, 0.15f),
                                  .hold = RandomBetween(0, 0.6f)});
     const u32 color = PickColor();

@@ -2,7 +2,6 @@
 #include <cmath>
 
 constexpr f32 FILL_LIGHT_RATIO = 0.35f;  // relative to the sun's intensity
-constexpr u32 WHITE = 0xFFFFFFFF;
 // Size of the partition's cells for local lights: about the range of a lamp.
 constexpr u32 LIGHT_CELL_TILES = 8;
 
@@ -13,7 +12,7 @@ static Coord3f GetSunDirection(const EnvSettings & settings) {
 EnvLight::EnvLight(const Rect2f & mapRect, const EnvSettings & settings)
     : m_sunDirection(GetSunDirection(settings)), m_fillZone(GrLightZoneCreate(0)),
       m_sunZone(GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE)),
-      m_fillLight(GrLightCreateInZone(m_fillZone, GR_LIGHT_DIRECTIONAL, WHITE,
+      m_fillLight(GrLightCreateInZone(m_fillZone, GR_LIGHT_DIRECTIONAL, GR_WHITE,
                                       settings.sunIntensity * FILL_LIGHT_RATIO)),
       m_sunLights{
           GrLightCreate(GR_LIGHT_DIRECTIONAL, settings.sunColor, settings.sunIntensity),
@@ -37,7 +36,7 @@ void EnvLight::Update(const Coord3f & viewDirection, const EnvSettings & previou
         if (isAmbientChanged) GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
         if (settings.sunAngle != previous.sunAngle) GrLightSetDirection(sun, m_sunDirection);
     }
-    if (isSunChanged) GrLightSetColor(m_fillLight, WHITE, settings.sunIntensity * FILL_LIGHT_RATIO);
+    if (isSunChanged) GrLightSetColor(m_fillLight, GR_WHITE, settings.sunIntensity * FILL_LIGHT_RATIO);
 
     // The fill light comes from 60 degrees beside the view direction. If that is vertical, any axis will do.
     constexpr f32 FILL_LIGHT_ANGLE = 1.0471976f;

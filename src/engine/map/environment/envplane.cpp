@@ -52,8 +52,8 @@ static HGrTexture CreateMaskTexture(const TerrainRecord * terrain, f32 height, f
             bits[0][y * dims.x + x] = static_cast<u8>(std::clamp(opacity, 0.0f, 1.0f) * 255);
         }
     }
-    constexpr u32 FILLED_LEVELS = 1, NO_FLAGS = 0;
-    GrImageBuildMips(bits, nullptr, GR_FORMAT_A8, dims, FILLED_LEVELS, levels, NO_FLAGS);
+    constexpr u32 FILLED_LEVELS = 1;
+    GrImageBuildMips(bits, nullptr, GR_FORMAT_A8, dims, FILLED_LEVELS, levels, 0);
     return GrTextureCreate(bits, GR_FORMAT_A8, dims, levels, GR_TEXTURE_TRANSFER_OWNERSHIP);
 }
 
@@ -69,9 +69,9 @@ void EnvPlane::AddTerrainMask(const TerrainRecord * terrain, const EnvSettings &
 
 // --- Materials --------------------------------------------------------------------------------------
 
-// Multiplies the opacity of the clouds by that of the disc's vertices, the terrain mask (may be null) and the model.
 constexpr u32 CLOUD_TRANSFORM = 0, MASK_TRANSFORM = 1;  // indices of texture transforms
 
+// Multiplies the opacity of the clouds by that of the disc's vertices, the terrain mask (may be null) and the model.
 static HGrMaterial CreateMaterial(HGrTexture clouds, HGrTexture mask) {
     constexpr u32 TEXTURE_ARGS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
     constexpr u32 MASK_FLAGS = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM;

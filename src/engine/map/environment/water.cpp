@@ -99,11 +99,11 @@ static bool ResizeReflectionIfNeeded(MapWater * water) {
 }
 
 static void CreateModel(MapWater * water) {
-    constexpr u32 WHITE = 0xFFFFFFFF, GREY = 0xFF808080, RENDER_GROUP = 7;
+    constexpr u32 GREY = 0xFF808080, RENDER_GROUP = 7;
     const auto &pattern = water->pattern.path, &perturb = water->perturb.path;
     const TextureOwner perturbTexture = perturb[0] ? GrTextureCreateFromFile(perturb) : WaterCreateWaves();
     const TextureOwner patternTexture =
-        pattern[0] ? GrTextureCreateFromFile(pattern) : GrTextureCreateSolid(WHITE);
+        pattern[0] ? GrTextureCreateFromFile(pattern) : GrTextureCreateSolid(GR_WHITE);
     for (u32 i = 0; i <= NOISE_LAYERS; ++i) {
         if (i < NOISE_LAYERS && !water->noiseNames.Count()) continue;
         const TextureOwner noise =

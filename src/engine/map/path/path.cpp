@@ -56,10 +56,10 @@ void PathQueryPath(PathState * path, const MapPos & from, const MapPos & to, f32
 }
 
 void PathQueryDir(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance,
-                  bool stopsAtWall, u32 maxCount, u32 * count, MapPos * points) {
+                  MapWallMode wallMode, u32 maxCount, u32 * count, MapPos * points) {
     *count = 0;
     if (VERIFY(maxCount && points))
-        PathWalk(path, from, unitDirection, distance, stopsAtWall, maxCount, count, points);
+        PathWalk(path, from, unitDirection, distance, wallMode, maxCount, count, points);
 }
 
 bool PathIsPositionOpen(PathState * path, const MapPos & pos) {

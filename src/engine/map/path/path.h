@@ -27,9 +27,8 @@ void PathSetPlaneEnabled(PathState * path, u32 plane, bool isEnabled);  // opens
 
 void PathQueryPath(PathState * path, const MapPos & from, const MapPos & to, f32 maxLength, u32 maxCount,
                    u32 * count, MapPos * points);
-constexpr bool PATH_STOP_AT_WALL = true;
 void PathQueryDir(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance,
-                  bool stopsAtWall, u32 maxCount, u32 * count, MapPos * points);
+                  MapWallMode wallMode, u32 maxCount, u32 * count, MapPos * points);
 bool PathIsPositionOpen(PathState * path, const MapPos & pos);
 bool PathIsPositionNear(PathState * path, const MapPos & pos);
 f32 PathQueryObstacle(const PathState * path, const MapPos & from, const Coord2f & velocity, f32 radius,

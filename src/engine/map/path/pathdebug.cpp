@@ -61,8 +61,7 @@ void PathToggleDebugModel(PathState * path, u32 color) {
         if (t.plane) continue;
         if (t.portals[PATH_LEFT] == PATH_NONE) walls.AddWall({t.topLeft, t.top}, {t.bottomLeft, t.bottom});
         if (t.portals[PATH_RIGHT] == PATH_NONE) walls.AddWall({t.topRight, t.top}, {t.bottomRight, t.bottom});
-        AddHorizontalWalls(*path, t, true, &walls);
-        AddHorizontalWalls(*path, t, false, &walls);
+        for (const bool isTop : {true, false}) AddHorizontalWalls(*path, t, isTop, &walls);
     }
     walls.FlushGeoset();
     for (const PathObstacle & obstacle : path->obstacles.obstacles) {

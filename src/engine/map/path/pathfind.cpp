@@ -9,15 +9,18 @@ struct Segment {  // common part of two trapezoids' edges
     Coord2f a;
     Coord2f b;
 };
+enum NeighbourPosition : bool {
+    BELOW,
+    ABOVE,
+};
 }  // namespace
-
-constexpr bool ABOVE = true, BELOW = false;  // position of a neighbour
 
 static f32 Clamp(f32 value, f32 low, f32 high) { return MathMin(MathMax(value, low), high); }
 
 // Common part of a horizontal edge, from left to right.
-static Segment GetSharedEdge(const PathTrapezoid & from, const PathTrapezoid & to, bool isAbove) {
-    if (isAbove)
+static Segment GetSharedEdge(const PathTrapezoid & from, const PathTrapezoid & to,
+                             NeighbourPosition position) {
+    if (position == ABOVE)
         return {{MathMax(from.topLeft, to.bottomLeft), from.top},
                 {MathMin(from.topRight, to.bottomRight), from.top}};
     return {{MathMax(from.bottomLeft, to.topLeft), from.bottom},
@@ -60,7 +63,7 @@ private:
         return node.searchId == m_searchId && node.isClosed;
     }
     u32 LinkNodesForward(u32 last);
-    void CrossHorizontalEdge(u32 from, u32 to, bool isAbove);
+    void CrossHorizontalEdge(u32 from, u32 to, NeighbourPosition neighbourPosition);
     void CrossPortal(u32 from, PathWall wall);
     f32 EstimateDistanceToGoal(const PathTrapezoid & trapezoid) const;
     void UpdateNode(u32 from, u32 to, const Coord2f & entry);
@@ -122,9 +125,9 @@ static f32 ChooseEntryPosition(f32 nearPosition, f32 nearGoal) {
     return POSITION_WEIGHT * nearPosition + (1 - POSITION_WEIGHT) * nearGoal;
 }
 
-void PathSearch::CrossHorizontalEdge(u32 from, u32 to, bool isAbove) {
+void PathSearch::CrossHorizontalEdge(u32 from, u32 to, NeighbourPosition neighbourPosition) {
     if (to == PATH_NONE || IsClosed(to)) return;
-    const Segment border = GetSharedEdge(m_path.trapezoids[from], m_path.trapezoids[to], isAbove);
+    const Segment border = GetSharedEdge(m_path.trapezoids[from], m_path.trapezoids[to], neighbourPosition);
     const Coord2f position = m_path.searchNodes[from].entry;
     const f32 y = border.a.y, left = border.a.x, right = border.b.x;
     const f32 t = position.y == m_goal.y ? -1 : (y - position.y) * MathFastRecip(m_goal.y - position.y);
@@ -402,6 +405,6 @@ void PathFind(PathState * path, const MapPos & from, const MapPos & to, f32 maxL
     const f32 lengthSq = delta.x * delta.x + delta.y * delta.y;
     if (!(lengthSq > 0 && lengthSq < std::numeric_limits<f32>::infinity())) return;
     const f32 scale = MathFastRecipSqrt(lengthSq);
-    PathWalk(path, from, {delta.x * scale, delta.y * scale}, maxLength, PATH_STOP_AT_WALL, maxCount, count,
+    PathWalk(path, from, {delta.x * scale, delta.y * scale}, maxLength, MAP_STOP_AT_WALL, maxCount, count,
              points);
 }

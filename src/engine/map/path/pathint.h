@@ -133,4 +133,4 @@ u32 PathLocate(PathState * path, const MapPos & pos, Coord2f * nearestPoint);
 void PathFind(PathState * path, const MapPos & from, const MapPos & to, f32 maxLength, u32 maxCount,
               u32 * count, MapPos * points);
 void PathWalk(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance,
-              bool stopsAtWall, u32 maxCount, u32 * count, MapPos * points);
+              MapWallMode wallMode, u32 maxCount, u32 * count, MapPos * points);

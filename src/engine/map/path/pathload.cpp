@@ -5,7 +5,6 @@
 #include "engine/map/props/props.h"
 #include <cmath>
 
-constexpr bool MAY_BE_ABSENT = true, MUST_EXIST = false;
 constexpr f32 MAX_COORD = 1e6f;  // distance from the world's origin
 
 namespace {
@@ -24,6 +23,10 @@ struct PortalKey {
     u32 plane;
     u32 portal;
 };
+enum Presence : bool {
+    MUST_EXIST,
+    MAY_BE_ABSENT,
+};
 struct PlaneReader {
     PathState * path;
     u32 plane;
@@ -39,7 +42,7 @@ struct PlaneReader {
     bool Read(MsReader * data);
 
 private:
-    u32 ReadTrapezoidIndex(MsReader * data, bool isOptional);
+    u32 ReadTrapezoidIndex(MsReader * data, Presence presence = MUST_EXIST);
     u32 ReadPortalIndex(MsReader * data);
     u32 ToNodeIndex(u32 index, bool * isGood) const;
     bool ReadCounts(MsReader data);
@@ -54,9 +57,9 @@ private:
 };
 }  // namespace
 
-u32 PlaneReader::ReadTrapezoidIndex(MsReader * data, bool isOptional) {
+u32 PlaneReader::ReadTrapezoidIndex(MsReader * data, Presence presence) {
     const u32 index = data->Get<u32>();
-    if (isOptional && index == PATH_NONE) return PATH_NONE;
+    if (presence == MAY_BE_ABSENT && index == PATH_NONE) return PATH_NONE;
     if (index >= counts.trapezoids) data->Fail();
     return firstTrapezoid + index;
 }
@@ -153,8 +156,7 @@ bool PlaneReader::ReadPoints(MsReader data) {
 }
 
 bool PlaneReader::ReadLeaves(MsReader data) {
-    for (u32 i = 0; i < counts.leaves && data.IsGood(); ++i)
-        leaves.Add(ReadTrapezoidIndex(&data, MUST_EXIST));
+    for (u32 i = 0; i < counts.leaves && data.IsGood(); ++i) leaves.Add(ReadTrapezoidIndex(&data));
     bool isGood = data.IsGood();
     for (u32 i = firstNode; i < path->nodes.Count(); ++i)
         for (u32 & child : path->nodes[i].children) child = ToNodeIndex(child, &isGood);
@@ -165,7 +167,7 @@ bool PlaneReader::ReadLeaves(MsReader data) {
 
 bool PlaneReader::ReadPortalTrapezoids(MsReader data) {
     for (u32 i = 0; i < counts.portalTrapezoids && data.IsGood(); ++i)
-        path->portalTrapezoids.Add(ReadTrapezoidIndex(&data, MUST_EXIST));
+        path->portalTrapezoids.Add(ReadTrapezoidIndex(&data));
     return data.IsGood();
 }
 

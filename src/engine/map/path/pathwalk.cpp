@@ -47,7 +47,7 @@ public:
     PathWalker(PathState * path, const Coord2f & direction, f32 distance, u32 maxCount, MapPos * points)
         : m_path(*path), m_direction(direction), m_remainingDistance(distance), m_maxCount(maxCount),
           m_points(points) {}
-    u32 Walk(const Coord2f & start, u32 trapezoid, bool stopsAtWall);
+    u32 Walk(const Coord2f & start, u32 trapezoid, MapWallMode wallMode);
 
 private:
     const PathTrapezoid & CurrentTrapezoid() const { return m_path.trapezoids[m_trapezoid]; }
@@ -58,7 +58,11 @@ private:
     bool FindExit(u32 * edge, f32 * distance) const;
     u32 ChooseCornerExit(u32 count, const u32 * edges) const;
     void MoveToExit(u32 edge, f32 distance);
-    u32 FindNeighbour(u32 trapezoid, u32 edge, bool isRightward, bool isSliding, WallPiece * wall) const;
+    enum WalkKind : bool {
+        WALK_STRAIGHT,
+        WALK_ALONG_WALL,
+    };
+    u32 FindNeighbour(u32 trapezoid, u32 edge, bool isRightward, WalkKind kind, WallPiece * wall) const;
     u32 FindPortalTarget(u32 edge) const;
 
     Outcome SlideAlongWall();
@@ -207,7 +211,7 @@ void PathWalker::MoveToExit(u32 edge, f32 distance) {
 // Finds the neighbour across a horizontal edge, at the walker's position. If there is a wall instead, stores it
 // in *wall and returns PATH_NONE. At the border between two parts, the one ahead counts, but straight walks
 // pass the end of a wall.
-u32 PathWalker::FindNeighbour(u32 trapezoid, u32 edge, bool isRightward, bool isSliding,
+u32 PathWalker::FindNeighbour(u32 trapezoid, u32 edge, bool isRightward, WalkKind kind,
                               WallPiece * wall) const {
     const PathTrapezoid & t = m_path.trapezoids[trapezoid];
     const bool isTop = edge == EDGE_TOP;
@@ -238,7 +242,7 @@ u32 PathWalker::FindNeighbour(u32 trapezoid, u32 edge, bool isRightward, bool is
     } else {
         while (index && m_position.x <= parts[index].left) --index;
     }
-    if (!isSliding && parts[index].neighbour == PATH_NONE) {
+    if (kind == WALK_STRAIGHT && parts[index].neighbour == PATH_NONE) {
         if (index && m_position.x <= parts[index].left)
             --index;
         else if (index + 1 < count && m_position.x >= parts[index].right)
@@ -283,7 +287,7 @@ Outcome PathWalker::WalkStraight() {
         }
         WallPiece wall;
         const u32 next = IsHorizontal(edge)
-                             ? FindNeighbour(m_trapezoid, edge, m_direction.x > 0, false, &wall)
+                             ? FindNeighbour(m_trapezoid, edge, m_direction.x > 0, WALK_STRAIGHT, &wall)
                              : FindPortalTarget(edge);
         if (next == PATH_NONE) {
             if (!IsHorizontal(edge)) {
@@ -354,7 +358,8 @@ bool PathWalker::FindNextWall(const WallPiece & wall, WallPiece * nextWall) cons
     for (u32 i = 0; i < MAX_EDGES; ++i) {
         u32 neighbour;
         if (IsHorizontal(edge)) {
-            neighbour = FindNeighbour(trapezoid, edge, (edge == EDGE_TOP) != m_isBackward, true, nextWall);
+            neighbour =
+                FindNeighbour(trapezoid, edge, (edge == EDGE_TOP) != m_isBackward, WALK_ALONG_WALL, nextWall);
             if (neighbour == PATH_NONE) return true;
             edge = order[edge];
         } else {
@@ -410,11 +415,12 @@ Outcome PathWalker::SlideAlongWall() {
     return OUTCOME_FAILED;
 }
 
-u32 PathWalker::Walk(const Coord2f & start, u32 trapezoid, bool stopsAtWall) {
+u32 PathWalker::Walk(const Coord2f & start, u32 trapezoid, MapWallMode wallMode) {
     m_position = start;
     EnterTrapezoid(trapezoid, NO_EDGE);
     Outcome outcome = WalkStraight();
-    for (u32 i = 0; !stopsAtWall && outcome == OUTCOME_WALL && m_remainingDistance > 0; ++i) {
+    for (u32 i = 0; wallMode == MAP_SLIDE_ALONG_WALLS && outcome == OUTCOME_WALL && m_remainingDistance > 0;
+         ++i) {
         const u32 previousTrapezoid = m_trapezoid;
         outcome = i < MAX_ITERATIONS ? SlideAlongWall() : OUTCOME_FAILED;
         if (outcome != OUTCOME_FREE) break;
@@ -435,14 +441,14 @@ static Coord2f AvoidAxes(const Coord2f & direction) {
 }
 
 void PathWalk(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance,
-              bool stopsAtWall, u32 maxCount, u32 * count, MapPos * points) {
+              MapWallMode wallMode, u32 maxCount, u32 * count, MapPos * points) {
     *count = 0;
     Coord2f start;
     const u32 trapezoid = PathLocate(path, from, &start);
     if (trapezoid == PATH_NONE || !(distance >= 0) || !std::isfinite(unitDirection.x + unitDirection.y))
         return;
     *count = PathWalker(path, AvoidAxes(unitDirection), distance, maxCount, points)
-                 .Walk(start, trapezoid, stopsAtWall);
+                 .Walk(start, trapezoid, wallMode);
     if (*count || MapIsPlayback()) return;
     static bool s_isReported = false;
     if (!std::exchange(s_isReported, true))

@@ -119,7 +119,7 @@ static PePosition GetContactPoint(const PePosition & from, const Vector2d & to, 
     return {RoundToInt(contact.x), RoundToInt(contact.y), PE_NO_CELL};
 }
 
-void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, bool stopsAtWall,
+void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, MapWallMode wallMode,
                     u32 maxCount, u32 * count, MapPos * points) {
     constexpr u32 MAX_SEGMENTS = 2;  // to a wall, then along it
     *count = 0;
@@ -139,7 +139,7 @@ void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & di
         const Edge edge = {{f64(hit.x0), f64(hit.y0)}, {f64(hit.x1) - hit.x0, f64(hit.y1) - hit.y0}};
         const PePosition contact = GetContactPoint(position, {f64(x), f64(y)}, edge);
         points[(*count)++] = ToMapPos(contact.x, contact.y);
-        if (stopsAtWall) return;
+        if (wallMode == MAP_STOP_AT_WALL) return;
 
         position = polyEdge->mesh->FindPosition(contact.x, contact.y, VERTICAL_SEARCH_RANGE);
         const f64 lengthSq = edge.vector.x * edge.vector.x + edge.vector.y * edge.vector.y;

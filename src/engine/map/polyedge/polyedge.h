@@ -77,5 +77,5 @@ bool PeIsActive(const PeObject * polyEdge);
 bool PeQueryAltitude(PeObject * polyEdge, const Coord2f & point, f32 * altitude);
 void PeQueryPath(PeObject * polyEdge, const MapPos & from, const MapPos & to, u32 maxCount, u32 * count,
                  MapPos * points);
-void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, bool stopsAtWall,
+void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, MapWallMode wallMode,
                     u32 maxCount, u32 * count, MapPos * points);

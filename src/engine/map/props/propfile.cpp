@@ -108,7 +108,8 @@ static bool ReadTextures(MsReader * data, PropsLayer * props) {
     return true;
 }
 
-static bool ReadChunks(MsReader data, bool isForBloat, PropsLayer * props) {
+static bool ReadChunks(MsReader data, MapPurpose purpose, PropsLayer * props) {
+    const bool isForBloat = purpose == MAP_FOR_BLOAT;
     MsReader body;
     if (!ReadHeader(&data) || !MsChunkRead(&data, PROP_CHUNK_PROPS, &body)) return false;
     props->props = std::vector<Prop>(body.Get<u16>());
@@ -123,14 +124,15 @@ static bool ReadChunks(MsReader data, bool isForBloat, PropsLayer * props) {
            ReadIds(&data, props) && ReadTextures(&data, props) && MsChunkRead(&data, MS_TAG_END, &body);
 }
 
-PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapFileNames & names, bool isForBloat) {
+PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapFileNames & names,
+                         MapPurpose purpose) {
     PropsLayer * props = PropsCreate(mapRect);
     for (u32 i = 0; i < names.Count(); ++i) {
         PropFile file = {};
         StrCopy(file.name.path, names[i], FILE_ID_MAX_PATH);
         props->files.Add(file);
     }
-    if (ReadChunks(data, isForBloat, props)) return props;
+    if (ReadChunks(data, purpose, props)) return props;
     PropsDestroy(props);
     return nullptr;
 }

@@ -23,7 +23,8 @@ constexpr u32 PROP_FLAG_POST_TARGET = 0x40;   // shows the rendered scene behind
 constexpr u32 PROP_FLAG_SEE_THROUGH = 0x80;   // blocks neither sight nor projectiles
 
 PropsLayer * PropsCreate(const Rect2f & mapRect);
-PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapFileNames & names, bool isForBloat);
+PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapFileNames & names,
+                         MapPurpose purpose);
 void PropsDestroy(PropsLayer * props);
 bool PropsBloat(MsReader data, const MapFileNames & names, MapProgress * progress, TArray<u8> * output);
 

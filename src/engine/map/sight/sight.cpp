@@ -163,7 +163,8 @@ public:
         : m_sight(sight), m_from(from), m_to(to), m_mask(mask), m_radius(radius) {}
 
     // Visits a node that contains the line between the fractions begin and end.
-    void VisitNode(u32 index, bool splitsY, f32 entryFraction, f32 exitFraction);
+    // The root splits x, its children y, and so on.
+    void VisitNode(u32 index, bool splitsY = false, f32 entryFraction = 0, f32 exitFraction = 1);
     f32 Fraction() const { return m_fraction; }
 
 private:
@@ -256,8 +257,7 @@ bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f &
     ++sight->lastQuery;
     Query query(*sight, from, to, (mask ? mask : MODEL_SOLID_BLOCKS_SHOTS) & BLOCKING_FLAGS, radius);
     constexpr u32 ROOT = 0;
-    constexpr bool SPLITS_X = false;  // the root splits x
-    query.VisitNode(ROOT, SPLITS_X, 0, 1);
+    query.VisitNode(ROOT);
     *fraction = query.Fraction();
     return *fraction < 1;
 }

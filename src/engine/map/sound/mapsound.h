@@ -8,4 +8,4 @@ void MapSoundDestroy(MapSoundLayer * sound);
 
 void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener);
 // exclusive: only the nearest sound plays, like music. Blended: all sounds nearby play together.
-void MapSoundEnable(MapSoundLayer * sound, bool enablesExclusive, bool enablesBlended);
+void MapSoundEnable(MapSoundLayer * sound, bool enablesExclusive, bool enablesBlended = true);

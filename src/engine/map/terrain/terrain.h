@@ -22,15 +22,11 @@ constexpr u32 TRN_KIND_PLANTED = 0x40;       // some plants only grow there
 
 // --- Creation ---------------------------------------------------------------------------------------
 
-enum TrnPurpose : u32 {
-    TRN_FOR_VIEW,
-    TRN_FOR_BLOAT,  // heights and tile types only: needs no graphics device
-};
 // Flat land with the map's size, rounded up to whole chunks.
 TerrainRecord * TrnCreateEmpty(const Rect2f & mapRect, u32 mapFlags);
 TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data,
                                   const MapFileNames & names, MapProgress * progress,
-                                  TrnPurpose purpose);  // returns null if the data is damaged
+                                  MapPurpose purpose);  // returns null if the data is damaged
 void TrnDestroy(TerrainRecord * terrain);
 bool TrnBloat(const Rect2f & mapRect, MsReader data, MapProgress * progress, TArray<u8> * output);
 // Converts the texture file of a tile type: see MapBloatTerrainTexture.
@@ -42,7 +38,7 @@ bool TrnBloatTileFile(u32 bytes, const void * data, TArray<u8> * output);
 bool TrnUpdate(TerrainRecord * terrain, const Coord3f & eye, bool runsTasks);
 void TrnRender(TerrainRecord * terrain, MapView view, TArray<HGrModel> * models);  // appends
 
-void TrnSetBudget(u32 level);  // below MAP_TERRAIN_BUDGETS
+void TrnSetBudget(MapTerrainBudget budget);
 void TrnSetUpdatesEnabled(TerrainRecord * terrain, bool isEnabled);
 
 // --- Settings and textures --------------------------------------------------------------------------

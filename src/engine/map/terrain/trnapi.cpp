@@ -11,9 +11,9 @@ void TrnRender(TerrainRecord * terrain, MapView view, TArray<HGrModel> * models)
 
 // --- Settings ---------------------------------------------------------------------------------------
 
-void TrnSetBudget(u32 level) {
+void TrnSetBudget(MapTerrainBudget budget) {
     constexpr i32 BUDGETS[MAP_TERRAIN_BUDGETS] = {3000, 5000, 5000000};  // in about microseconds per frame
-    if (VERIFY(level < MAP_TERRAIN_BUDGETS)) g_trnSettings.budget = BUDGETS[level];
+    if (VERIFY(budget < MAP_TERRAIN_BUDGETS)) g_trnSettings.budget = BUDGETS[budget];
 }
 void TrnSetUpdatesEnabled(TerrainRecord * terrain, bool isEnabled) {
     if (VERIFY(terrain) && terrain->view) terrain->view->SetEnabled(isEnabled);

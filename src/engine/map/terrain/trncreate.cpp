@@ -7,7 +7,7 @@
 constexpr f32 EMPTY_HEIGHT = -100;  // z; above the water
 
 static TerrainRecord * CreateRecord(u32 mapFlags, const Rect2f & rect, const MapFileNames & names,
-                                    TrnPurpose purpose, TrnData && data) {
+                                    MapPurpose purpose, TrnData && data) {
     auto * terrain = new TerrainRecord;
     terrain->purpose = purpose;
     terrain->flags = mapFlags;
@@ -26,13 +26,13 @@ static TerrainRecord * CreateRecord(u32 mapFlags, const Rect2f & rect, const Map
         }
         terrain->ranges.Add(range);
     }
-    if (purpose == TRN_FOR_VIEW && PropIsInteractive())
+    if (purpose == MAP_FOR_VIEW && PropIsInteractive())
         terrain->view = std::make_unique<TrnView>(*terrain, names);
     return terrain;
 }
 
 TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data,
-                                  const MapFileNames & names, MapProgress * progress, TrnPurpose purpose) {
+                                  const MapFileNames & names, MapProgress * progress, MapPurpose purpose) {
     TrnData terrainData;
     if (names.Count() > TRN_MAX_TYPES + (mapFlags & MAP_FLAG_SHINE ? 1 : 0) ||
         !TrnDataRead(mapRect, data, progress, &terrainData)) {
@@ -63,7 +63,7 @@ TerrainRecord * TrnCreateEmpty(const Rect2f & mapRect, u32 mapFlags) {
     for (u32 i = 0; i < terrainData.Chunks().x * terrainData.Chunks().y; ++i) terrainData.shadows.Add({});
     const Rect2f rect = {mapRect.x0, mapRect.y1 - MAP_TILE_SIZE * static_cast<f32>(dims.y),
                          mapRect.x0 + MAP_TILE_SIZE * static_cast<f32>(dims.x), mapRect.y1};
-    return CreateRecord(mapFlags, rect, {}, TRN_FOR_VIEW, std::move(terrainData));
+    return CreateRecord(mapFlags, rect, {}, MAP_FOR_VIEW, std::move(terrainData));
 }
 
 void TrnDestroy(TerrainRecord * terrain) {

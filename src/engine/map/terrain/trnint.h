@@ -11,7 +11,7 @@ struct TrnHeightRange {  // z, which points down: highest is the smallest
 };
 
 struct TerrainRecord {
-    TrnPurpose purpose = TRN_FOR_VIEW;
+    MapPurpose purpose = MAP_FOR_VIEW;
     u32 flags = 0;     // MAP_FLAG_...
     Rect2f rect = {};  // bounds
     TrnData data;

@@ -101,12 +101,16 @@ constexpr u32 BORDER_COLOR = 0x6000FF00;
 // For lines through the middle of chunks that are one chunk away from the map's edge.
 constexpr u32 MIDDLE_COLOR = 0x600F0FFF;
 
-constexpr bool ALONG_X = false, ALONG_Y = true;
+enum StripDirection : bool {
+    ALONG_X,
+    ALONG_Y,
+};
 
 // Adds a strip slightly above the terrain, one chunk long, from a vertex to the right or down.
-static void AddBorderStrip(const TerrainRecord & terrain, Coord2u from, bool isAlongY,
+static void AddBorderStrip(const TerrainRecord & terrain, Coord2u from, StripDirection direction,
                            TArray<Coord3f> * corners) {
     constexpr f32 HALF_WIDTH = 12, CLEARANCE = 50;
+    const bool isAlongY = direction == ALONG_Y;
     const f32 xOffset = isAlongY ? HALF_WIDTH : 0, yOffset = isAlongY ? 0 : HALF_WIDTH;
     for (u32 i = 0; i <= MAP_CHUNK_TILES; ++i) {
         const Coord2u vertex = {from.x + (isAlongY ? 0 : i), from.y + (isAlongY ? i : 0)};

@@ -202,7 +202,7 @@ void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 fr
 
 // --- Whole map --------------------------------------------------------------------------------------
 
-void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool onlyObstacles,
+void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, ZonePlantFilter filter,
                         TArray<ZonePlacement> * placements) {
     // Cells per side that are processed together, so that cached cells of higher levels are reused.
     constexpr i32 BLOCK_SIDE = 16;
@@ -212,7 +212,7 @@ void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool onlyObstacles,
         ZoneModel & model = zones->data.models[plant.entry->model];
         ZoneModelRead(&model);
         const f32 radius = plant.scale * model.radius;
-        if (plant.entry->flags & ZONE_NO_OBSTACLE || (onlyObstacles && !radius)) return;
+        if (plant.entry->flags & ZONE_NO_OBSTACLE || (filter == ZONES_ONLY_OBSTACLES && !radius)) return;
         placements->Add({.file = model.name.path,
                          .position = plant.position,
                          .forward = plant.orientation.forward,

@@ -31,7 +31,10 @@ struct ZonePlacement {
     f32 radius;  // of the trunk, which blocks agents
     f32 scale;
 };
-// Appends the plants of the whole map from a level on. onlyObstacles: only plants that block agents.
-constexpr bool ZONES_ONLY_OBSTACLES = true;
-void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool onlyObstacles,
+enum ZonePlantFilter : bool {
+    ZONES_ALL_PLANTS,
+    ZONES_ONLY_OBSTACLES,  // only plants that block agents
+};
+// Appends the plants of the whole map from a level on.
+void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, ZonePlantFilter filter,
                         TArray<ZonePlacement> * placements);

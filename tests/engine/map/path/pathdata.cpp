@@ -173,7 +173,8 @@ FUZZ_TARGET(PathLoad) {
         MapPos points[8];
         u32 count;
         PathQueryPath(path, from, to, 1e5f, 8, &count, points);
-        PathQueryDir(path, from, {0.6f, 0.8f}, 3000, i % 2, 8, &count, points);
+        PathQueryDir(path, from, {0.6f, 0.8f}, 3000, i % 2 ? MAP_STOP_AT_WALL : MAP_SLIDE_ALONG_WALLS, 8,
+                     &count, points);
         PathIsPositionOpen(path, to);
     }
     Coord2u dims;
@@ -200,7 +201,7 @@ TEST(PathData, QueriesAcceptAnyPosition) {
                 PathQueryPath(path, anyPosition, validPosition, 1e6f, 4, &count, points);
                 EXPECT_EQ(count, isValid);
                 PathQueryPath(path, validPosition, anyPosition, 1e6f, 4, &count, points);
-                PathQueryDir(path, validPosition, {x, y}, y, false, 4, &count, points);
+                PathQueryDir(path, validPosition, {x, y}, y, MAP_SLIDE_ALONG_WALLS, 4, &count, points);
                 PathQueryObstacle(path, anyPosition, {x, y}, x, {x, y, y, x}, &centre, &radius);
             }
         }

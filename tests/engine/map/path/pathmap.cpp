@@ -62,7 +62,7 @@ bool PathMapMaker::Bloat(TArray<u8> * file) const {
 
     MapProgress progress;
     MapBloatState state;
-    TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
+    TerrainScope terrain(ground.Load(0, MAP_FOR_BLOAT));
     state.params = {ground.Rect(), flags, {}};
     state.terrain = terrain;
     state.props = props;

@@ -102,7 +102,8 @@ TEST(PathPlanes, PathsCrossABridgeWhileItsPlaneIsEnabled) {
             const Coord2f ahead = river.At(aslant, -side);
             const f32 scale = 1 / std::hypot(ahead.x, ahead.y);
             PathQueryDir(path, river.MapPosAt(50 * random.Unit() - 25, side * 400),
-                         {ahead.x * scale, ahead.y * scale}, 850, i % 4 < 2, 32, &count, points);
+                         {ahead.x * scale, ahead.y * scale}, 850,
+                         i % 4 < 2 ? MAP_STOP_AT_WALL : MAP_SLIDE_ALONG_WALLS, 32, &count, points);
             ASSERT_GE(count, 3u);
             EXPECT_EQ(points[0].plane, DECK);
             EXPECT_EQ(points[count - 1].plane, 0u);

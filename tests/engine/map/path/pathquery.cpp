@@ -49,9 +49,10 @@ TEST(PathQuery, PathsAndSlidesCrossNoWall) {
             }
 
             const f32 angle = 6.2831853f * random.Unit(), distance = 3000 * random.Unit();
-            for (const bool stops : {true, false}) {
-                SCOPED_TRACE(::testing::Message() << "angle " << angle << (stops ? " stops" : " slides"));
-                PathQueryDir(path, {from.x, from.y}, {std::cos(angle), std::sin(angle)}, distance, stops,
+            for (const MapWallMode wallMode : {MAP_STOP_AT_WALL, MAP_SLIDE_ALONG_WALLS}) {
+                SCOPED_TRACE(::testing::Message()
+                             << "angle " << angle << (wallMode == MAP_STOP_AT_WALL ? " stops" : " slides"));
+                PathQueryDir(path, {from.x, from.y}, {std::cos(angle), std::sin(angle)}, distance, wallMode,
                              MAX_POINTS, &count, points);
                 EXPECT_TRUE(count);
                 EXPECT_LE(MeasureAllowedPath(area, from, count, points), distance + 1);
@@ -90,8 +91,8 @@ TEST(PathQuery, ContinuingFromAWallTakesNoDetour) {
                          << angle << " distance " << distance);
             MapPos points[MAX_POINTS];
             u32 count;
-            PathQueryDir(path, position, {std::cos(angle), std::sin(angle)}, distance, false, MAX_POINTS,
-                         &count, points);
+            PathQueryDir(path, position, {std::cos(angle), std::sin(angle)}, distance, MAP_SLIDE_ALONG_WALLS,
+                         MAX_POINTS, &count, points);
             ASSERT_TRUE(count);
             MeasureAllowedPath(area, {position.x, position.y}, count, points);
             position = points[count - 1];

@@ -42,7 +42,7 @@ protected:
         const MapFileNames names = MakeMapNames(files);
         bloated = Bloat(maker.WriteStripped(), names);
         ASSERT_TRUE(bloated.isGood);
-        props = PropsImport(MAP_RECT, MakeReader(bloated.bytes), names, true);
+        props = PropsImport(MAP_RECT, MakeReader(bloated.bytes), names, MAP_FOR_BLOAT);
         ASSERT_TRUE(props);
         PropsGetPathData(props, &outlines, &portals);
         PropsGetPlacements(props, &placements);
@@ -129,11 +129,13 @@ TEST_F(PropsTest, DamagedFilesAreRejected) {
         EXPECT_FALSE(Bloat({stripped.begin(), stripped.begin() + static_cast<i64>(bytes)}, names).isGood)
             << bytes;
     for (u32 bytes = 0; bytes < complete.bytes.size(); ++bytes)
-        EXPECT_FALSE(PropsImport(MAP_RECT, MsReader(complete.bytes.data(), bytes), names, false)) << bytes;
+        EXPECT_FALSE(PropsImport(MAP_RECT, MsReader(complete.bytes.data(), bytes), names, MAP_FOR_VIEW))
+            << bytes;
     EXPECT_FALSE(Bloat(stripped, {}).isGood) << "a file that nobody names";
-    EXPECT_FALSE(PropsImport(MAP_RECT, MakeReader(complete.bytes), {}, false));
+    EXPECT_FALSE(PropsImport(MAP_RECT, MakeReader(complete.bytes), {}, MAP_FOR_VIEW));
     maker.ids = {{3, 1}};
-    EXPECT_FALSE(PropsImport(MAP_RECT, MakeReader(Bloat(maker.WriteStripped(), names).bytes), names, false))
+    EXPECT_FALSE(
+        PropsImport(MAP_RECT, MakeReader(Bloat(maker.WriteStripped(), names).bytes), names, MAP_FOR_VIEW))
         << "an id without a thing";
     const f32 scale = MemLoad<f32>(complete.bytes.data() + 5 + 5 + 2 + 38);
     EXPECT_EQ(scale, 1.00390625f);
@@ -155,7 +157,7 @@ FUZZ_TARGET(PropsImport) {
         const u32 offset = patches.Get<u16>();
         file[offset % file.size()] = patches.Get<u8>();
     }
-    PropsLayer * props = PropsImport(MAP_RECT, MakeReader(file), names, true);
+    PropsLayer * props = PropsImport(MAP_RECT, MakeReader(file), names, MAP_FOR_BLOAT);
     if (!props) return;
     PropsFindById(props, 3);
     PropsUpdate(props, {0, 0, -50}, {0, 100, 0}, 18000);

@@ -59,7 +59,7 @@ protected:
         const BloatedProps bloated = Bloat(maker.WriteStripped(), names);
         MapBloatState state;
         state.params.rect = MAP_RECT;
-        state.props = PropsImport(MAP_RECT, MakeReader(bloated.bytes), names, true);
+        state.props = PropsImport(MAP_RECT, MakeReader(bloated.bytes), names, MAP_FOR_BLOAT);
         PropsGetPlacements(state.props, &placements);
         const std::vector<u8> stripped = WriteToBytes([](TArray<u8> * out) {
             MsWrite(out, 0x53474854);

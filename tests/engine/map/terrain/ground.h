@@ -29,7 +29,7 @@ struct TerrainMaker {
             return std::round(hill + roughness * (random->Unit() - 0.5f));
         });
     }
-    TerrainRecord * Load(u32 mapFlags, TrnPurpose purpose, const MapFileNames & names = {}) const {
+    TerrainRecord * Load(u32 mapFlags, MapPurpose purpose, const MapFileNames & names = {}) const {
         TArray<u8> stripped, bloated;
         MapProgress progress;
         TrnDataWrite(data, &stripped);

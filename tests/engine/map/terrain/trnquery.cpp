@@ -52,7 +52,7 @@ TEST(TrnQuery, AltitudeIsTheHighestPointInTheCircle) {
     TestRandom random;
     TerrainMaker maker({32, 32});
     maker.SetRoughHills(90, &random);
-    TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
+    TerrainScope terrain(maker.Load(0, MAP_FOR_BLOAT));
     ASSERT_TRUE(terrain);
     const auto all = GetTriangles(*terrain.terrain);
     const Rect2f rect = maker.Rect();
@@ -97,7 +97,7 @@ TEST(TrnQuery, NormalsPointUpFromTheTerrain) {
     TerrainMaker maker({64, 32});
     maker.SetHeights(
         [](u32 x, u32 y) { return -1000 + 24 * static_cast<f32>(x) - 48 * static_cast<f32>(y % 8); });
-    TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
+    TerrainScope terrain(maker.Load(0, MAP_FOR_BLOAT));
     const Rect2f rect = maker.Rect();
     const auto expect = [](const Coord3f & normal, f64 slopeRight, f64 slopeDown) {
         const f64 length = std::hypot(slopeRight, slopeDown, 1);
@@ -121,7 +121,7 @@ TEST(TrnQuery, NormalsPointUpFromTheTerrain) {
 TEST(TrnQuery, InvalidPositionsFindNothing) {
     TerrainMaker maker({32, 32});
     maker.SetHeights([](u32 x, u32) { return x < 10 ? 12.0f : -50.0f; });
-    TerrainScope flooded(maker.Load(MAP_FLAG_FLOODED, TRN_FOR_BLOAT)), dry(maker.Load(0, TRN_FOR_BLOAT));
+    TerrainScope flooded(maker.Load(MAP_FLAG_FLOODED, MAP_FOR_BLOAT)), dry(maker.Load(0, MAP_FOR_BLOAT));
     const Rect2f rect = maker.Rect();
     f32 z = 5, fraction;
     for (const Coord2f & centre : {Coord2f{NAN, 0}, {0, INFINITY}, {3e38f, -3e38f}, {rect.x1 + 1, rect.y0}}) {
@@ -146,7 +146,7 @@ TEST(TrnQuery, LinesHitTheTerrainFromAbove) {
     TestRandom random;
     TerrainMaker maker({64, 64});
     maker.SetRoughHills(60, &random);
-    TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
+    TerrainScope terrain(maker.Load(0, MAP_FOR_BLOAT));
     const auto all = GetTriangles(*terrain.terrain);
     const Rect2f rect = maker.Rect();
     u32 hits = 0;
@@ -193,7 +193,7 @@ TEST(TrnGrid, RectanglesSnapToVertices) {
     TerrainMaker maker({64, 32});
     maker.SetHeights([](u32 x, u32 y) { return -static_cast<f32>(x + 100 * y); });
     maker.data.tileTypes.At(5, 7) = 2;
-    TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
+    TerrainScope terrain(maker.Load(0, MAP_FOR_BLOAT));
     const Rect2f rect = maker.Rect();
     const auto toWorld = [&](f32 x, f32 y) { return Coord2f{rect.x0 + x, rect.y1 - y}; };
 

@@ -50,10 +50,10 @@ protected:
         data.hasShine = isWet;
         data.shine = {1, 40, 700, 0.7f};
         if (isWet)  // the normal map precedes the tile types
-            terrain = maker.Load(MAP_FLAG_SHINE, TRN_FOR_VIEW,
+            terrain = maker.Load(MAP_FLAG_SHINE, MAP_FOR_VIEW,
                                  AddTerrainTypes({0x8080FF, 0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
         else
-            terrain = maker.Load(0, TRN_FOR_VIEW, AddTerrainTypes({0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
+            terrain = maker.Load(0, MAP_FOR_VIEW, AddTerrainTypes({0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
         ASSERT_TRUE(terrain);
     }
     void CaptureView(const char * name, const Coord3f & eye, const Coord3f & target) {
@@ -137,7 +137,7 @@ TEST_F(TerrainImageTest, MissingTileTextureIsWhite) {
     MapFileNames names = AddTerrainTypes({0x5C8A3C, 0x9C8060});
     names.Add(99);  // the file does not exist, and the fourth type has no name
     LogCapture lines;
-    terrain = maker.Load(0, TRN_FOR_VIEW, names);
+    terrain = maker.Load(0, MAP_FOR_VIEW, names);
     EXPECT_THAT(lines.Take(),
                 testing::HasSubstr("Terrain texture '0x000063' failed to load.Solid texture substituted.|"));
     CaptureView("terrain_white", {0, 0, -5000}, {0, 1, 0});

@@ -62,7 +62,7 @@ protected:
         for (u32 i = 0; i < 256 * 192; ++i)
             maker.data.tileTypes.At(i % 256, i / 256) = static_cast<u8>(i / 977 % 4);
         maker.data.viewDistance = 3 * MAP_CHUNK_SIZE;
-        terrain = maker.Load(0, TRN_FOR_VIEW);
+        terrain = maker.Load(0, MAP_FOR_VIEW);
     }
     ~TrnViewTest() override { TrnDestroy(terrain); }
 
@@ -97,7 +97,7 @@ TEST_F(TrnViewTest, HasNoCracks) {
     }
     EXPECT_GT(changes, 5u);
     TrnPrefSet(MAP_PREF_TEX_QUALITY, 2);
-    TrnSetBudget(0);
+    TrnSetBudget(MAP_BUDGET_NORMAL);
 }
 
 TEST_F(TrnViewTest, CompletesAfterQualityChangeDuringUpdate) {
@@ -194,7 +194,7 @@ TEST_F(TrnViewTest, FindsPointsInFullShadow) {
     maker.SetHeights([](u32, u32) { return -50.0f; });
     MemSet(&dark, 0xFF, sizeof(dark));
     for (u32 i = 0; i < 9; ++i) maker.data.shadows.Add(i == 4 ? dark : TrnShadowBitmap{});
-    const TerrainScope ground(maker.Load(0, TRN_FOR_VIEW));
+    const TerrainScope ground(maker.Load(0, MAP_FOR_VIEW));
     const Coord2f middle = {1500, 1500},
                   beside = {-1500, 1500};  // chunk (1, 1) is to the right of the origin, and above it
     EXPECT_FALSE(TrnQueryTexelOpaque(ground, middle)) << "nothing is drawn yet";

@@ -125,7 +125,7 @@ static bool IsSame(const ZoneCell & a, const ZoneCell & b) {
 }
 
 TEST_F(ZonesTest, PlantsDoNotDependOnTheOrderOfQueries) {
-    const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
+    const TerrainScope terrain(ground.Load(0, MAP_FOR_BLOAT));
     ZoneData data;
     ASSERT_TRUE(ZoneDataRead(MakeReader(MakeWoods().WriteStripped()), MakeWoodNames(), &data));
     ZoneField large(MAP_RECT, data, {0, 64, 64, 32, 32}), small(MAP_RECT, data, {0, 3, 3, 3, 3});
@@ -156,7 +156,7 @@ TEST_F(ZonesTest, DefinitionsWithoutIdGetTheNextOne) {
 }
 
 TEST_F(ZonesTest, PlantsFollowTheirPlacementRules) {
-    const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
+    const TerrainScope terrain(ground.Load(0, MAP_FOR_BLOAT));
     ZoneData data;
     ASSERT_TRUE(ZoneDataRead(MakeReader(MakeWoods().WriteStripped()), MakeWoodNames(), &data));
     ZonesLayer * zones =
@@ -164,9 +164,9 @@ TEST_F(ZonesTest, PlantsFollowTheirPlacementRules) {
     ASSERT_TRUE(zones);
     ZonesSetTerrain(zones, terrain);
     TArray<ZonePlacement> all, large, obstacles;
-    ZonesGetPlacements(zones, 1, false, &all);
-    ZonesGetPlacements(zones, 1, true, &obstacles);
-    ZonesGetPlacements(zones, 4, true, &large);
+    ZonesGetPlacements(zones, 1, ZONES_ALL_PLANTS, &all);
+    ZonesGetPlacements(zones, 1, ZONES_ONLY_OBSTACLES, &obstacles);
+    ZonesGetPlacements(zones, 4, ZONES_ONLY_OBSTACLES, &large);
     ASSERT_GT(large.Count(), 5u);
     EXPECT_EQ(all.Count(), obstacles.Count());
     std::set<std::pair<f32, f32>> positions;

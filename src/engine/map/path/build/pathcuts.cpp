@@ -2,8 +2,6 @@
 
 #include <cmath>
 
-constexpr bool NOT_COVERED = false;  // until InsertSegment has compared the cut with the covered ranges
-
 // Merges ranges that touch.
 void PathCutter::AddCoveredRange(f64 low, f64 high) {
     u32 begin = 0;
@@ -30,8 +28,8 @@ bool PathCutter::AddCutsAtNode(const PathSegment & segment, const Node & node, T
         };
         const f64 startT = getT(node.start), endT = getT(node.end), low = std::min(startT, endT),
                   high = std::max(startT, endT);
-        if (startT > 0 && startT < 1) cuts->Add({startT, node.start, NOT_COVERED});
-        if (endT > 0 && endT < 1) cuts->Add({endT, node.end, NOT_COVERED});
+        if (startT > 0 && startT < 1) cuts->Add({startT, node.start});
+        if (endT > 0 && endT < 1) cuts->Add({endT, node.end});
         if (high > 0 && low < 1) AddCoveredRange(low, high);
         return false;
     }
@@ -42,7 +40,7 @@ bool PathCutter::AddCutsAtNode(const PathSegment & segment, const Node & node, T
     if (!(nodeT >= 0 && nodeT <= 1)) return true;  // only crosses the extension of the node's segment
     Coord2d point = segment.start + vector * t;
     if (node.vector.y == 0) point.y = node.start.y;
-    cuts->Add({t, nodeT == 0 ? node.start : nodeT == 1 ? node.end : point, NOT_COVERED});
+    cuts->Add({t, nodeT == 0 ? node.start : nodeT == 1 ? node.end : point});
     return true;
 }
 
@@ -74,8 +72,8 @@ void PathCutter::FindCuts(const PathSegment & segment, TArray<PathCut> * cuts) {
 
 bool PathCutter::InsertSegment(const PathSegment & segment, PathSegment * trimmed, TArray<PathCut> * cuts) {
     cuts->Clear();
-    cuts->Add({0, segment.start, NOT_COVERED});
-    cuts->Add({1, segment.end, NOT_COVERED});
+    cuts->Add({0, segment.start});
+    cuts->Add({1, segment.end});
     if (!m_nodes.IsEmpty()) FindCuts(segment, cuts);
     std::sort(cuts->begin(), cuts->end(), [](const PathCut & a, const PathCut & b) { return a.t < b.t; });
 

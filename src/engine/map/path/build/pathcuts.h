@@ -9,7 +9,8 @@ struct PathCut {
     f64 t;  // fraction of the segment
     // Identical for all segments that meet there, and exactly on horizontal lines, so that no gaps remain.
     Coord2d point;
-    bool isCovered;  // an earlier segment covers the part from here to the next cut
+    // An earlier segment covers the part from here to the next cut. Set when all cuts are known.
+    bool isCovered = false;
 };
 
 class PathCutter {

@@ -3,8 +3,6 @@
 #include <limits>
 
 constexpr f64 INF = std::numeric_limits<f64>::infinity();
-constexpr bool UPWARD = true, DOWNWARD = false;
-constexpr bool TOP_END = true, BOTTOM_END = false;
 
 PathTrapezoids::PathTrapezoids() {
     PathBuildTrapezoid plane = {};
@@ -146,7 +144,8 @@ void PathTrapezoids::SplitAtPoint(u32 trapezoid, const Coord2d & point, u32 * up
 }
 
 // Returns the next trapezoid on the way to an end of the piece.
-u32 PathTrapezoids::FindNextTrapezoid(const PathSegment & piece, u32 from, bool isUpward) const {
+u32 PathTrapezoids::FindNextTrapezoid(const PathSegment & piece, u32 from, Direction direction) const {
+    const bool isUpward = direction == UPWARD;
     const u32(&links)[2] = isUpward ? trapezoids[from].above : trapezoids[from].below;
     const auto crossesNearEdge = [&](u32 t) {
         return isUpward ? CrossesBottom(piece, trapezoids[t]) : CrossesTop(piece, trapezoids[t]);
@@ -213,7 +212,8 @@ void PathTrapezoids::SplitAlongWall(u32 wall) {
 }
 
 // Links the split parts at the end of the piece with the neighbours there. A part that narrows to a point has none.
-void PathTrapezoids::LinkOuterNeighbours(const CutTrapezoid & cut, bool isTop) {
+void PathTrapezoids::LinkOuterNeighbours(const CutTrapezoid & cut, Direction direction) {
+    const bool isTop = direction == UPWARD;
     const auto links = isTop ? &PathBuildTrapezoid::above : &PathBuildTrapezoid::below;
     const auto backLinks = isTop ? &PathBuildTrapezoid::below : &PathBuildTrapezoid::above;
     const u32 neighbours[2] = {(trapezoids[cut.original].*links)[0], (trapezoids[cut.original].*links)[1]};
@@ -267,8 +267,8 @@ void PathTrapezoids::LinkHalves() {
         link(m_cutTrapezoids[i + 1], m_cutTrapezoids[i], &PathBuildTrapezoid::below,
              &PathBuildTrapezoid::above);
     }
-    LinkOuterNeighbours(m_cutTrapezoids[0], BOTTOM_END);
-    LinkOuterNeighbours(m_cutTrapezoids.Top(), TOP_END);
+    LinkOuterNeighbours(m_cutTrapezoids[0], DOWNWARD);
+    LinkOuterNeighbours(m_cutTrapezoids.Top(), UPWARD);
 }
 
 // Merges two parts between the same walls, unless something else is between them.

@@ -54,6 +54,11 @@ private:
         u32 halves[SIDES];
     };
 
+    enum Direction : bool {
+        DOWNWARD,
+        UPWARD,
+    };
+
     u32 AddTrapezoid(const PathBuildTrapezoid & trapezoid);
     f64 GetWallX(u32 wall, PathBuildSide side, const Coord2d & point) const;
     void UpdateCorners(PathBuildTrapezoid * trapezoid) const;
@@ -62,14 +67,14 @@ private:
     bool CrossesTop(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;
     bool CrossesBottom(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;
     bool ContainsStart(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;
-    u32 FindNextTrapezoid(const PathSegment & piece, u32 from, bool isUpward) const;
+    u32 FindNextTrapezoid(const PathSegment & piece, u32 from, Direction direction) const;
 
     u32 FindTopTrapezoid(const PathSegment & piece) const;
     u32 FindBottomTrapezoid(const PathSegment & piece) const;
     bool CollectCutTrapezoids(const PathSegment & piece, u32 lowest);
     void SplitAlongWall(u32 wall);
     void LinkHalves();
-    void LinkOuterNeighbours(const CutTrapezoid & run, bool isTop);
+    void LinkOuterNeighbours(const CutTrapezoid & run, Direction direction);
     void UpdateTree(const PathSegment & line);
     bool TryMerge(u32 lower, u32 upper);
 

@@ -188,10 +188,9 @@ class CamFreeCtl final : public CamController {
 public:
     explicit CamFreeCtl(CamState * state) : m_position(state->eye.current) {
         CamRestorePersistentView(state);
-        constexpr u32 INCREASED_BUDGET = 1;
         state->heightGoal = 0;
         state->flags |= CAM_FLAG_IGNORE_WALLS | CAM_FLAG_IGNORE_TERRAIN;
-        MapSetTerrainBudget(INCREASED_BUDGET);
+        MapSetTerrainBudget(MAP_BUDGET_INCREASED);
     }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
         constexpr f32 TENSION = 6, FOV = 75 * DEG_TO_RAD;
@@ -219,8 +218,7 @@ public:
         TurnCharacterToYawGoal(*state);
     }
     void Detach(CamState * state) override {
-        constexpr u32 NORMAL_BUDGET = 0;
-        MapSetTerrainBudget(NORMAL_BUDGET);
+        MapSetTerrainBudget(MAP_BUDGET_NORMAL);
         state->flags &= ~u32{CAM_FLAG_IGNORE_WALLS | CAM_FLAG_IGNORE_TERRAIN};
     }
 
