@@ -37,8 +37,8 @@ private:
     void UpdateThumb();
     Coord2f Measure() const;
 
-    bool SetFraction(f32 fraction,
-                     CtlNotification notification);  // returns false if the frame has been destroyed
+    // Returns false if the frame has been destroyed.
+    bool SetFraction(f32 fraction, CtlNotification notification);
     bool StepToTarget();  // returns true if it has moved and the frame still exists
     f32 ValueToFraction(i32 value) const;
     f32 CoordToFraction(f32 coord) const;  // for a thumb with its centre there
@@ -80,8 +80,7 @@ bool CtlSlider::SetFraction(f32 fraction, CtlNotification notification) {
     const i32 oldValue = Value();
     if (!CtlSetIfChanged(&m_fraction, std::clamp(fraction, 0.0f, 1.0f))) return true;
     UpdateThumb();
-    return notification == CTL_SILENT || Value() == oldValue ||
-           Notify(SliderChanged{Value()});  // false: it was destroyed
+    return notification == CTL_SILENT || Value() == oldValue || Notify(SliderChanged{Value()});
 }
 
 void CtlSlider::SetRange(const CtlRange & range) {
