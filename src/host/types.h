@@ -76,5 +76,5 @@ inline bool VerifyFail(const char * expression, const char * file, u32 line) {
 // process, or throws in a test. Without hooks, failures are printed to the standard error output.
 using AssertHook = void (*)(const char * expression, const char * file, u32 line);
 using VerifyHook = void (*)(const char * expression, const char * file, u32 line);
-AssertHook AssertSetHook(AssertHook hook);                  // returns the previous hook
-VerifyHook VerifySetHook(VerifyHook hook, bool everyTime);  // everyTime: not only once per location
+AssertHook AssertSetHook(AssertHook hook);                          // returns the previous hook
+VerifyHook VerifySetHook(VerifyHook hook, bool everyTime = false);  // everyTime: not only once per location

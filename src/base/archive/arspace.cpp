@@ -13,7 +13,8 @@ static i32 CompareOffset(const void * key, const void * record, uptr) {
 static i32 CompareSize(const void * key, const void * record, uptr) {
     const i32 order = CompareValues(static_cast<const ArchiveExtent *>(key)->size,
                                     static_cast<const ArchiveExtent *>(record)->size);
-    return order ? order : CompareOffset(key, record, 0);
+    constexpr uptr NO_USER_DATA = 0;
+    return order ? order : CompareOffset(key, record, NO_USER_DATA);
 }
 
 // Compares the key's offset with the end of the record.

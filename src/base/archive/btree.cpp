@@ -11,7 +11,7 @@ struct BTreeNode {
     BTreeNode * children[MAX_NODE_RECORDS + 2];
 
     bool IsLeaf() const { return !children[0]; }
-    void Insert(u32 index, void * record, BTreeNode * right);
+    void Insert(u32 index, void * record, BTreeNode * right = nullptr);
     void Delete(u32 index);  // removes the record and the child to its right
 };
 
@@ -67,7 +67,7 @@ static BTreeNode * NodeInsert(const BTree * tree, BTreeNode * node, void * recor
     const u32 index = NodeUpperBound(node, record, tree->compare);
     BTreeNode * right = nullptr;
     if (node->IsLeaf()) {
-        node->Insert(index, record, nullptr);
+        node->Insert(index, record);
     } else {
         right = NodeInsert(tree, node->children[index], record, median);
         if (!right) return nullptr;
@@ -135,7 +135,8 @@ static void RebalanceChild(BTreeNode * parent, u32 index) {
         MergeWithRight(parent, index ? index - 1 : 0);
 }
 
-// Removes and returns one record that equals the key. Without a key: the smallest record.
+static constexpr const void * SMALLEST_RECORD = nullptr;  // instead of a key
+// Removes and returns one record that equals the key.
 static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key) {
     u32 index = key ? NodeLowerBound(node, key, tree->compare) : 0;
     bool isMatch = index < node->count && (!key || tree->compare(key, node->records[index], 0) == 0);
@@ -148,7 +149,7 @@ static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key)
     void * record;
     if (key && isMatch) {  // replaced by its successor
         record = node->records[index];
-        node->records[index] = NodeRemove(tree, node->children[index + 1], nullptr);
+        node->records[index] = NodeRemove(tree, node->children[index + 1], SMALLEST_RECORD);
         ++index;
     } else {
         record = NodeRemove(tree, node->children[index], key);

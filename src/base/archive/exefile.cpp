@@ -3,6 +3,7 @@
 #include "base/os/system/ansi.h"
 #include "base/os/system/path.h"
 #include "base/rtl/log.h"
+#include "host/system/file.h"
 
 class ExeFile : public ExeFileBase {
 public:
@@ -89,7 +90,7 @@ static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
     const u64 previousBytes = file->m_logicalSize;
     const u32 bytes = buffer->bytes;
     if (bytes <= previousBytes) {
-        file->WriteAt(buffer, 0, bytes);
+        file->WriteAt(buffer, HOST_FILE_START, bytes);
         if (bytes < previousBytes) file->Truncate(bytes);
         return;
     }
@@ -100,7 +101,7 @@ static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
     BufferRelease(tail);
     if (!overwrittenBytes) return;
     file->Truncate(bytes);  // a flush with a new size also waits for all writes
-    file->WriteAt(buffer, 0, overwrittenBytes);
+    file->WriteAt(buffer, HOST_FILE_START, overwrittenBytes);
 }
 
 bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
@@ -115,7 +116,7 @@ bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
     if (ordered)
         WriteOrdered(file, buffer);
     else
-        file->WriteAt(buffer, 0, bytes);
+        file->WriteAt(buffer, HOST_FILE_START, bytes);
     file->m_logicalSize = bytes;
     return true;
 }

@@ -9,6 +9,7 @@
 static constexpr usize LARGE_BLOCK_BYTES = 2 << 20;
 // Malloc serves blocks up to about this size from its thread cache.
 static constexpr usize SMALL_BLOCK_BYTES = 1024;
+static constexpr u32 NO_FLAGS = 0;
 
 static std::atomic<bool> s_outOfMemory;
 
@@ -45,7 +46,7 @@ void * MemRealloc(void * block, usize bytes, u32 flags, const char * file, u32 l
     const usize currentBytes = MemSize(block);
     if (flags & MEM_FLAG_IN_PLACE) return currentBytes >= bytes ? block : nullptr;
     if (currentBytes < bytes && bytes <= SMALL_BLOCK_BYTES) {  // for small blocks this is faster than realloc
-        void * grown = MemAlloc(bytes, 0, file, line);
+        void * grown = MemAlloc(bytes, NO_FLAGS, file, line);
         std::memcpy(grown, block, currentBytes);
         std::free(block);
         return grown;
@@ -59,7 +60,7 @@ void * MemRealloc(void * block, usize bytes, u32 flags, const char * file, u32 l
 usize MemSize(const void * block) { return HostBlockSize(block); }
 
 void * MemDup(const void * source, usize bytes, const char * file, u32 line) {
-    void * block = MemAlloc(bytes, 0, file, line);
+    void * block = MemAlloc(bytes, NO_FLAGS, file, line);
     MemCopy(block, source, bytes);
     return block;
 }
@@ -93,8 +94,8 @@ static constexpr u32 POOL_MAX_LARGE_NODES = 512;
     pool->nodesPerBlock = std::clamp(pool->nodesPerBlock * 2, minNodes, maxNodes);
     pool->nodeBytes = static_cast<u32>(nodeBytes);
 
-    u8 * block =
-        static_cast<u8 *>(MemAlloc(POOL_HEADER_BYTES + nodeBytes * pool->nodesPerBlock, 0, file, line));
+    u8 * block = static_cast<u8 *>(
+        MemAlloc(POOL_HEADER_BYTES + nodeBytes * pool->nodesPerBlock, NO_FLAGS, file, line));
     MemStore(block, pool->blocks);  // the header links to the previous block
     pool->blocks = block;
     for (u32 i = 0; i < pool->nodesPerBlock; ++i)

@@ -629,11 +629,11 @@ void EventSetMapId(u32 mapId) {
 
 // --- for any thread ---
 
-bool EventPost(EventContext * context, bool duringPlayback, u32 code, const void * data, u32 bytes) {
+bool EventPost(EventContext * context, EventPlayback playback, u32 code, const void * data, u32 bytes) {
     if (!VERIFY(context)) return false;
     if (context->liveEvents.IsClosed()) return false;
-    if (context->IsPlayback() && !duringPlayback) return true;
-    const EventApp event = {code, duringPlayback, bytes};
+    if (context->IsPlayback() && playback == EVENT_IS_RECORDED) return true;
+    const EventApp event = {code, playback == EVENT_ALSO_IN_PLAYBACK, bytes};
     const EventEntry entry = {
         .id = EVENT_APP, .bytes = sizeof(event), .isExternal = !context->IsPlayback(), .data = &event};
     if (!context->liveEvents.Append(entry, data, bytes)) return false;

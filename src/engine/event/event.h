@@ -179,8 +179,13 @@ void EventSetInputLanguage(const EventInputLanguage & language);
 
 // --- from any thread ---
 
-// False: the context has ended. A playback ignores events without `duringPlayback`, as its recording contains them.
-bool EventPost(EventContext * context, bool duringPlayback, u32 code, const void * data, u32 bytes);
+// A playback ignores recorded events, because its recording contains them.
+enum EventPlayback : bool {
+    EVENT_IS_RECORDED,
+    EVENT_ALSO_IN_PLAYBACK
+};
+// False: the context has ended.
+bool EventPost(EventContext * context, EventPlayback playback, u32 code, const void * data, u32 bytes);
 void EventSignal(EventContext * context, u32 signal);  // asynchronous work number `signal` has finished
 void EventQuit();                                      // ends all contexts, and then the program
 

@@ -86,7 +86,7 @@ bool EventRecorder::Save(const char16_t * path) const {
     const HostFileOwner file =
         HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE | HOST_FILE_PRIVATE);
     if (!file) return false;
-    return HostFileWrite(file, 0, header, sizeof(header)) &&
+    return HostFileWrite(file, HOST_FILE_START, header, sizeof(header)) &&
            HostFileWrite(file, sizeof(header), m_entries.Data(), m_entries.Count());
 }
 

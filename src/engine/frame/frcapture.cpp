@@ -28,8 +28,8 @@ void FrameCaptureSaveImage() {
     if (!s_image) return;
     char16_t path[MAX_PATH];
     StrPrintf(path, ArrayLength(path), u"Capture\\%08u.bmp", s_savedImageCount++);
-    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_RGB888, IMAGE_SIZE, s_image[0]))
-        GrImageSave(path, s_image, nullptr, GR_FORMAT_RGB888, IMAGE_SIZE, LEVEL_COUNT);
+    if (GrDeviceCaptureFrame(GR_DEFAULT_DEVICE, GR_FORMAT_RGB888, IMAGE_SIZE, s_image[0]))
+        GrImageSave(path, s_image, IMG_NO_PALETTE, GR_FORMAT_RGB888, IMAGE_SIZE, LEVEL_COUNT);
 }
 
 void FrameCaptureEnd() {

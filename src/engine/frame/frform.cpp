@@ -79,11 +79,12 @@ static void LoadControl(HProfile profile, const char16_t * section, const char16
         return;
     }
     // Values: x, y, width, height, edges, minimum width, minimum height.
+    constexpr i32 DEFAULT_VALUE = 0;
     const auto readSize = [&](u32 index) {
-        return ClampToI16(ProfileGetInt(profile, section, key, 0, index), MIN_SIZE);
+        return ClampToI16(ProfileGetInt(profile, section, key, DEFAULT_VALUE, index), MIN_SIZE);
     };
     const auto readCoord = [&](u32 index) {
-        return ClampToI16(ProfileGetInt(profile, section, key, 0, index), MIN_COORD);
+        return ClampToI16(ProfileGetInt(profile, section, key, DEFAULT_VALUE, index), MIN_COORD);
     };
     constexpr u32 EDGES_INDEX = 4;
     const u32 edges = ParseEdgeLetters(ProfileGetString(profile, section, key, u"", EDGES_INDEX));
@@ -105,14 +106,16 @@ static FrameForm * AddForm(const char16_t * name, const Coord2i & size) {
 
 static void LoadForm(HProfile profile, const char16_t * section) {
     constexpr const char16_t * DEF_SIZE = u"DefSize";
+    constexpr i32 DEFAULT_VALUE = 0;
+    constexpr u32 WIDTH_INDEX = 0, HEIGHT_INDEX = 1;
     if (s_forms.Find(StrHashI(section))) {
         LogMsg(LOG_ERROR, "Frame: Form '%S' hashes to same value as an existing form.", section);
         return;
     }
-    const auto readSize = [&](u32 index) {
-        return ClampToI16(ProfileGetInt(profile, section, DEF_SIZE, 0, index), MIN_SIZE);
-    };
-    FrameForm * form = AddForm(section, {readSize(0), readSize(1)});
+    const Coord2i size = {
+        ClampToI16(ProfileGetInt(profile, section, DEF_SIZE, DEFAULT_VALUE, WIDTH_INDEX), MIN_SIZE),
+        ClampToI16(ProfileGetInt(profile, section, DEF_SIZE, DEFAULT_VALUE, HEIGHT_INDEX), MIN_SIZE)};
+    FrameForm * form = AddForm(section, size);
     const HProfKeyEnum keys = ProfileEnumKeys(profile, section);
     while (const char16_t * key = ProfileKeyEnumNext(keys))
         if (StrCmpI(key, DEF_SIZE) != 0) LoadControl(profile, section, key, form);

@@ -59,18 +59,18 @@ static void RenderInterface(f32 seconds) {
     if (std::exchange(s_loadedRangeCount, loadedRangeCount) != loadedRangeCount) FrameRelayoutAll();
     FrameLayoutPass();
     FrameMouseUpdateHover();
-    const bool canDraw = GrDeviceValidate(nullptr);
+    const bool canDraw = GrDeviceValidate(GR_DEFAULT_DEVICE);
     FrameBroadcastSystem<FrameMsgBeforeRender>({seconds});
     FrameContentUpdate(seconds);
     if (canDraw) {
         FrameCursorUpdate();
-        if (std::exchange(s_isSizeChanged, false)) GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
+        if (std::exchange(s_isSizeChanged, false)) GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
         FrameCacheDraw(seconds);
         FrameCursorDraw();
         FrameCaptureSaveImage();
     }
     FrameBroadcastSystem<FrameMsgAfterRender>();
-    if (canDraw) GrDeviceEndFrame(nullptr);
+    if (canDraw) GrDeviceEndFrame(GR_DEFAULT_DEVICE);
 }
 
 static void OnTick(const EventHdr * hdr, const void *) {

@@ -45,7 +45,7 @@ void MapUpdate(f32 seconds, const Coord3f & eye, const Coord3f & target, const C
     const MapVisChange change = MapVisUpdate(eye, -EnvGetWaterHeight(map->environment));
     map->isWaterVisible = change.isWaterVisible;
     if (!map->isUpdated) MapVisSetAllVisible();
-    if (!std::exchange(map->isPresented, true) && GrDeviceIsCreated()) GrDeviceEndFrame(nullptr);
+    if (!std::exchange(map->isPresented, true) && GrDeviceIsCreated()) GrDeviceEndFrame(GR_DEFAULT_DEVICE);
 
     const MapEnvLight light = EnvGetLight(map->environment, MAP_LIGHT_LOCAL);
     const Coord3f sun = EnvGetSunDirection(map->environment);
@@ -178,12 +178,13 @@ void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraMode
 static void DrawModels(const TArray<HGrModel> & models, HGrTexture targetTexture, bool clearsColor,
                        u32 clearColor) {
     if (!targetTexture)  // to the screen, with post-processing, and without a second list of models
-        return PostProcRender(models.Count(), models.Data(), 0, nullptr, clearsColor, clearColor);
-    GrDeviceSetRenderTarget(nullptr, targetTexture);
-    GrDeviceClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, clearColor);
-    GrDeviceDrawModels(nullptr, models.Count(), models.Data());
-    GrDeviceEndSubFrame(nullptr);
-    GrDeviceSetRenderTarget(nullptr, nullptr);
+        return PostProcRender(models.Count(), models.Data(), 0, nullptr, clearsColor ? POST_CLEAR : POST_KEEP,
+                              clearColor);
+    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, targetTexture);
+    GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, clearColor);
+    GrDeviceDrawModels(GR_DEFAULT_DEVICE, models.Count(), models.Data());
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
+    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, nullptr);
 }
 
 void MapRenderView(const Coord3f & eye, const Coord3f & target, const Coord3f & up, HGrTexture texture) {
@@ -211,7 +212,7 @@ void MapRenderView(const Coord3f & eye, const Coord3f & target, const Coord3f & 
     ModelSuppressAsyncLoad(false);
     ModelSuppressImpostors(false);
     DrawModels(models, texture, isCleared, clearColor);
-    GrDeviceEndSubFrame(nullptr);  // finish drawing before the models are updated again
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);  // finish drawing before the models are updated again
     ModelViewPop();
     GrTransformPop(GR_TRANSFORM_VIEW);
 

@@ -46,6 +46,7 @@ static HGrCloth CreateCloth(const MdlCloth & cloth, const MdlClothVertex * verti
 }
 
 void MdlClothsCreate(const ModelData & data, TArray<HGrCloth> * cloths) {
+    constexpr u32 FULL_DETAIL_LEVEL = 0;
     const MdlFile & file = data.File();
     const MdlClothVertex * vertices = file.clothVertices.Data();
     const u16 * indices = file.clothIndices.Data();
@@ -54,7 +55,7 @@ void MdlClothsCreate(const ModelData & data, TArray<HGrCloth> * cloths) {
     for (const MdlCloth & cloth : file.cloths) {
         const HGrCloth handle = CreateCloth(cloth, vertices, indices);
         cloths->Add(handle);
-        if (handle) GrClothSetConstraints(handle, 0, cloth.constraintCount, constraints);
+        if (handle) GrClothSetConstraints(handle, FULL_DETAIL_LEVEL, cloth.constraintCount, constraints);
         for (u32 i = 0; i < cloth.colliderCount; ++i, ++collider) {
             if (handle) GrClothAddCollider(handle, *collider);
         }

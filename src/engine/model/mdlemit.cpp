@@ -2,7 +2,7 @@
 #include "engine/gr/view/grtrans.h"
 
 // Each lightning has one source and one target.
-static constexpr u32 TARGET_MASK = 1;  // bit i: target i
+static constexpr u32 FIRST_SOURCE = 0, FIRST_TARGET = 0, FIRST_TARGET_MASK = 1, FIRST_EMITTER = 0;
 
 MdlEmission::~MdlEmission() { Clear(); }
 
@@ -94,7 +94,7 @@ void MdlEmission::Create(const ModelData & data, f32 scale) {
         def.transform = worldTransform;
         const HGrLightning handle = GrLightningCreate(def);
         GrLightningAddTarget(handle, lightning.target.endpoint);
-        GrLightningAddSource(handle, lightning.source.endpoint, lightning.period, TARGET_MASK);
+        GrLightningAddSource(handle, lightning.source.endpoint, lightning.period, FIRST_TARGET_MASK);
         SplitKeys(colors, lightning.colorCount, &MdlColorKey::color, &times, &colorValues);
         if (lightning.colorCount)
             GrLightningSetColorRamp(handle, lightning.colorCount, times.Data(), colorValues.Data());
@@ -104,7 +104,7 @@ void MdlEmission::Create(const ModelData & data, f32 scale) {
     for (const MdlTrail & trail : file.trails) {
         const HGrStreak handle = GrStreakCreate(worldTransform);
         GrStreakAddEmitter(handle, trail.lifeTime, trail.period, trail.textureScale, trail.flags);
-        GrStreakSetEmitterColor(handle, 0, trail.color);
+        GrStreakSetEmitterColor(handle, FIRST_EMITTER, trail.color);
         m_parts.Add({handle, trail.material});
     }
 }
@@ -163,11 +163,11 @@ void MdlEmission::UpdateLightnings(const Frame & frame) {
     const Part * part = m_parts.Data() + m_data->File().clouds.Count();
     for (const MdlLightning & lightning : m_data->File().lightnings) {
         const auto handle = static_cast<HGrLightning>(part++->geometry);
-        GrLightningSetSource(handle, 0, GetWorldEndpoint(lightning.source, frame, frame.beamStart),
-                             lightning.period, TARGET_MASK);
-        GrLightningSetTarget(handle, 0, GetWorldEndpoint(lightning.target, frame, frame.beamEnd));
-        m_hasParticles |=
-            GrLightningUpdate(handle, frame.seconds, IsEmitting(lightning.switchIndex, frame), TARGET_MASK);
+        GrLightningSetSource(handle, FIRST_SOURCE, GetWorldEndpoint(lightning.source, frame, frame.beamStart),
+                             lightning.period, FIRST_TARGET_MASK);
+        GrLightningSetTarget(handle, FIRST_TARGET, GetWorldEndpoint(lightning.target, frame, frame.beamEnd));
+        m_hasParticles |= GrLightningUpdate(handle, frame.seconds, IsEmitting(lightning.switchIndex, frame),
+                                            FIRST_TARGET_MASK);
     }
 }
 
@@ -180,7 +180,7 @@ void MdlEmission::UpdateTrails(const Frame & frame) {
         const Coord3f end = IsEmitting(trail.switchIndex, frame)
                                 ? GrMatrixTransformPoint(frame.boneMatrices[trail.bone], trail.edgeEnd)
                                 : start;  // no width: invisible
-        GrStreakUpdateEmitter(handle, 0, frame.seconds,
+        GrStreakUpdateEmitter(handle, FIRST_EMITTER, frame.seconds,
                               {.a = start, .velocityA = {}, .b = end, .velocityB = {}});
         GrStreakUpdateBounds(handle);
     }

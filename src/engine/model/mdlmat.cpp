@@ -11,6 +11,8 @@ static constexpr u32 SORT_SOLID = 1, SORT_DETAILED = 3;
 static constexpr u32 SORT_FADED_DEPTH = 12;
 static constexpr u32 SORT_FADED = 15;
 
+static constexpr u32 LOWEST_LAYER = 0;
+
 class CMaterialStages {
 public:
     void Add(u32 stageArgs, GrTexOp colorOp, GrTexOp alphaOp) {
@@ -67,7 +69,7 @@ static void AddLowestLayer(const MdlSurface & surface, MdlMaterialMode mode, boo
         alphaOp = GR_TEXOP_MODULATE;
     }
     if (isLit) stageArgs |= GR_STAGE_VERTEX_COLOR_2;
-    stages->AddLayer(surface, 0, isLit ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD, alphaOp, stageArgs);
+    stages->AddLayer(surface, LOWEST_LAYER, isLit ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD, alphaOp, stageArgs);
 }
 
 HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) {
@@ -75,12 +77,13 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) 
     const bool isLit = material.isLit || mode == MDL_MATERIAL_PARTICLES;
     CMaterialStages stages;
     if (mode == MDL_MATERIAL_DEPTH) {
-        stages.AddLayer(surface, 0, GR_TEXOP_LOAD, GR_TEXOP_LOAD, GR_STAGE_TEXTURE_ALPHA);
+        stages.AddLayer(surface, LOWEST_LAYER, GR_TEXOP_LOAD, GR_TEXOP_LOAD, GR_STAGE_TEXTURE_ALPHA);
         return stages.Create(material.blend, material.flags | GR_MATERIAL_NO_COLOR, SORT_FADED_DEPTH);
     }
     u32 layersBelowLight = 0;
     for (u32 i = 0; i < material.layerCount; ++i)
         layersBelowLight += !(surface.layers[i].flags & MDL_LAYER_EMISSIVE);
+    constexpr u32 NO_LAYER_FLAGS = 0;
     const auto addUpperLayersWithFlags = [&](u32 flags) {
         for (u32 i = 1; i < material.layerCount; ++i) {
             if (surface.layers[i].flags != flags) continue;
@@ -93,7 +96,7 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) 
         }
     };
     AddLowestLayer(surface, mode, isLit && layersBelowLight == 1, &stages);
-    addUpperLayersWithFlags(0);
+    addUpperLayersWithFlags(NO_LAYER_FLAGS);
     if (surface.isTinted) stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
     addUpperLayersWithFlags(MDL_LAYER_UNTINTED);
     if (isLit && layersBelowLight > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);

@@ -30,9 +30,10 @@ struct SortedVertex {
 static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1);
 
 static TArray<Vertex> GetVertices(const GrGeosetData & mesh) {
+    constexpr u32 FIRST_VERTEX = 0;
     TArray<Vertex> vertices;
-    ConvertFvf(vertices.AddUninit(mesh.vertexCount), 0, FVF, mesh.vertices.Data(), mesh.fvf, mesh.vertexCount,
-               nullptr, GR_KEEP_VERTEX_SPACE);
+    ConvertFvf(vertices.AddUninit(mesh.vertexCount), FIRST_VERTEX, FVF, mesh.vertices.Data(), mesh.fvf,
+               mesh.vertexCount, nullptr, GR_KEEP_VERTEX_SPACE);
     return vertices;
 }
 
@@ -88,6 +89,7 @@ static bool InitTextureSlot(const MdlSurface & surface, TextureSlot * slot) {
 // Blends the layers in the same order as MdlMaterialCreate.
 static void ComposePartTexture(const MdlMergePart & part, const TextureSlot & slot, HGrTexture texture) {
     constexpr u32 TEXTURE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
+    constexpr u32 NO_LAYER_FLAGS = 0;
     const MdlSurface & surface = part.surface;
     const HandleOwner<HGrTexture> partTexture =
         GrTextureCreateBlank(GR_FORMAT_ARGB8888, slot.dims, GR_DEFAULT_LEVELS, TEXTURE_FLAGS);
@@ -101,7 +103,7 @@ static void ComposePartTexture(const MdlMergePart & part, const TextureSlot & sl
             if (surface.layers[i].flags == flags) blitLayer(i);
     };
     blitLayer(0);
-    blitLayersWithFlags(0);
+    blitLayersWithFlags(NO_LAYER_FLAGS);
     if (surface.isTinted) GrTextureTint(partTexture, part.color);
     blitLayersWithFlags(MDL_LAYER_UNTINTED);
     GrTextureBlt(texture, slot.position, partTexture);

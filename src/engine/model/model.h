@@ -12,7 +12,7 @@
 //     ModelViewSet(eye, direction);
 //     ModelAnimate(wolf, seconds, &renderables);      // updates it, and appends the models to draw
 //     GrModelsCaptureTransform(renderables.Count(), renderables.Data());
-//     GrDeviceDrawModels(nullptr, renderables.Count(), renderables.Data());
+//     GrDeviceDrawModels(GR_DEFAULT_DEVICE, renderables.Count(), renderables.Data());
 //
 // Files in the archive are loaded immediately, except their textures. While a file is missing or damaged, the
 // instance is empty and has the size of a person. It is completed as soon as the file is available. No call fails
@@ -196,7 +196,7 @@ void ModelSeqSetFallbackTable(u32 count, const ModelSeqFallback * table);  // ca
 
 // Stops or restarts the emitters of a model and its linked models. Returns the seconds until the last particle has
 // vanished.
-f32 ModelStopEmitters(HModel model, bool endsEmission);
+f32 ModelStopEmitters(HModel model, bool endsEmission = true);
 
 // --- Each frame --------------------------------------------------------------------------------------
 

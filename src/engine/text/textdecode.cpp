@@ -137,7 +137,8 @@ void CTextDecoder::DecodeParam(Params * params) {
 
 static void DecryptSentence(u64 key, const u8 * payload, u32 bytes, TArray<u8> * decryptedPayload) {
     TArray<u8> foldedKey;
-    CryptKeyFold(CRYPT_RC4, 0, sizeof(key), &key, &foldedKey);
+    constexpr u32 FOLD_FLAGS = 0;
+    CryptKeyFold(CRYPT_RC4, FOLD_FLAGS, sizeof(key), &key, &foldedKey);
     const HCryptKey cipher = CryptKeyCreate(CRYPT_RC4, foldedKey.Count(), foldedKey.Data());
     decryptedPayload->Clear();
     CryptProcess(cipher, decryptedPayload, bytes, payload);

@@ -124,6 +124,7 @@ struct DumpRegisters {
 static_assert(sizeof(DumpHeader) == 32 && sizeof(DumpThread) == 48 && sizeof(DumpModule) == 108);
 static_assert(sizeof(DumpException) == 168 && sizeof(DumpSystem) == 56 && sizeof(DumpRegisters) == 1232);
 
+static constexpr u64 HEADER_OFFSET = 0;
 static constexpr u32 DUMP_SIGNATURE = 0x504D444D;
 static constexpr u32 DUMP_VERSION = 0xA793;
 static constexpr u64 DUMP_WITH_REFERENCED_MEMORY = 0x40;
@@ -460,6 +461,6 @@ bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCp
                                .time = static_cast<u32>(time(nullptr)),
                                .flags = DUMP_WITH_REFERENCED_MEMORY};
     HostThreadResumeAll();
-    return dump->isComplete && HostCrashFileWriteAt(file, 0, &header, sizeof(header)) &&
+    return dump->isComplete && HostCrashFileWriteAt(file, HEADER_OFFSET, &header, sizeof(header)) &&
            HostCrashFileWriteAt(file, sizeof(header), dump->streams, sizeof(dump->streams));
 }

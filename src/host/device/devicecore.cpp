@@ -475,9 +475,10 @@ HRESULT DeviceCore::DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * v
     if (!vertices || FAILED(ValidateDraw(type, primitiveCount, &draw.elementCount)))
         return D3DERR_INVALIDCALL;
     draw.vertexEnd = draw.elementCount;
-    SetStreamSource(nullptr, 0, stride);
+    constexpr u32 NO_OFFSET = 0, NO_STRIDE = 0;
+    SetStreamSource(nullptr, NO_OFFSET, stride);
     const HRESULT result = DoDraw(draw);
-    SetStreamSource(nullptr, 0, 0);
+    SetStreamSource(nullptr, NO_OFFSET, NO_STRIDE);
     return result;
 }
 

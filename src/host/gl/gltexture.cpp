@@ -247,6 +247,7 @@ HRESULT GlDevice::DoCopy(DeviceSurface & source, DeviceSurface & dest) {
 }
 
 HRESULT GlDevice::DoRead(DeviceSurface & source, DeviceSurface & dest) {
+    constexpr u32 ONLY_FACE = 0;
     const GlFormat & format = GlGetFormat(dest.format->format);
     if (!format.pixelFormat) return D3DERR_INVALIDCALL;
     DevicePixels & memory = dest.texture ? dest.texture->memory : dest.memory;
@@ -254,6 +255,6 @@ HRESULT GlDevice::DoRead(DeviceSurface & source, DeviceSurface & dest) {
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_readFramebuffer);
     AttachSurface(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &source);
     glReadPixels(0, 0, static_cast<GLsizei>(source.width), static_cast<GLsizei>(source.height),
-                 format.pixelFormat, format.pixelType, memory.Level(0, dest.level));
+                 format.pixelFormat, format.pixelType, memory.Level(ONLY_FACE, dest.level));
     return m_context.IsLost() ? D3DERR_DEVICELOST : D3D_OK;
 }

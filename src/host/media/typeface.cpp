@@ -9,8 +9,11 @@ struct HostTypeface {
 };
 
 HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAboveBaseline, u32 rowsBelowBaseline) {
+    constexpr FT_Long FIRST_FACE = 0;
+    constexpr FT_UInt SAME_AS_HEIGHT = 0;
     auto * typeface = new HostTypeface;
-    if (FT_Init_FreeType(&typeface->library) || FT_New_Face(typeface->library, path, 0, &typeface->face) ||
+    if (FT_Init_FreeType(&typeface->library) ||
+        FT_New_Face(typeface->library, path, FIRST_FACE, &typeface->face) ||
         !FT_IS_SCALABLE(typeface->face)) {
         HostTypefaceClose(typeface);
         return nullptr;
@@ -19,8 +22,7 @@ HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAboveBaseline, u32 ro
     const auto getFittingSize = [=](u32 rows, i32 fontUnits) {
         return rows * face->units_per_EM / static_cast<u32>(std::max(1, fontUnits));
     };
-    // Width 0: the same as the height.
-    FT_Set_Pixel_Sizes(face, 0,
+    FT_Set_Pixel_Sizes(face, SAME_AS_HEIGHT,
                        std::min(getFittingSize(rowsAboveBaseline, face->ascender),
                                 getFittingSize(rowsBelowBaseline, -face->descender)));
     return typeface;

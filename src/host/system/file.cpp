@@ -227,7 +227,8 @@ static bool TakeLocks(int fd, u32 flags) {
 // A child process that another thread is starting may have inherited the descriptor. Closing ours would then not
 // release the locks, and the next open would fail. So they are released explicitly.
 static void UnlockAndClose(int fd) {
-    struct flock allLocks = MakeLock(0, F_UNLCK, SHARE_LOCKS);
+    constexpr u32 FIRST_LOCK_ID = 0;
+    struct flock allLocks = MakeLock(FIRST_LOCK_ID, F_UNLCK, SHARE_LOCKS);
     fcntl(fd, F_OFD_SETLK, &allLocks);
     close(fd);
 }
@@ -375,7 +376,7 @@ static bool WriteNewFile(const char16_t * path, const void * data, usize bytes, 
     HostFile * const file =
         HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE | flags);
     if (!file) return false;
-    const bool isWritten = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
+    const bool isWritten = HostFileWrite(file, HOST_FILE_START, data, bytes) && HostFileFlush(file);
     HostFileClose(file);
     return isWritten;
 }

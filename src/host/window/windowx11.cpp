@@ -77,7 +77,8 @@ static int SelectScreenChanges(Display * display) {
     int firstEvent, errors;
     if (!XRRQueryExtension(display, &firstEvent, &errors)) return -1;
     // The server ignores a new selection unless the old one is cleared first.
-    XRRSelectInput(display, DefaultRootWindow(display), 0);
+    constexpr int NO_EVENTS = 0;
+    XRRSelectInput(display, DefaultRootWindow(display), NO_EVENTS);
     XRRSelectInput(display, DefaultRootWindow(display), RRScreenChangeNotifyMask);
     return firstEvent;
 }

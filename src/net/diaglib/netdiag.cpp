@@ -14,17 +14,18 @@ public:
         constexpr i16 WIDTH = 330, MARGIN = 10, ROW_HEIGHT = 13, NAME_WIDTH = 90, LINE_HEIGHT = 10,
                       REPORT_WIDTH = 75, CLOSE_WIDTH = 55, BUTTON_GAP = 5, BUTTON_HEIGHT = 14;
         constexpr i16 BUTTONS_Y = MARGIN + DIAG_STEPS * ROW_HEIGHT + MARGIN / 2;
+        constexpr u8 NO_FLAGS = 0;
         std::vector<DialogControl> controls;
         for (u32 step = 0; step < DIAG_STEPS; ++step) {
             const i16 y = static_cast<i16>(MARGIN + static_cast<i16>(step) * ROW_HEIGHT);
-            controls.push_back({GetNameId(step), DIALOG_LABEL, 0, MARGIN, y, NAME_WIDTH, LINE_HEIGHT});
-            controls.push_back({GetResultId(step), DIALOG_LABEL, 0, MARGIN + NAME_WIDTH, y,
+            controls.push_back({GetNameId(step), DIALOG_LABEL, NO_FLAGS, MARGIN, y, NAME_WIDTH, LINE_HEIGHT});
+            controls.push_back({GetResultId(step), DIALOG_LABEL, NO_FLAGS, MARGIN + NAME_WIDTH, y,
                                 WIDTH - NAME_WIDTH - 2 * MARGIN, LINE_HEIGHT});
         }
-        controls.push_back({DIALOG_OK, DIALOG_BUTTON, 0,
+        controls.push_back({DIALOG_OK, DIALOG_BUTTON, NO_FLAGS,
                             WIDTH - MARGIN - CLOSE_WIDTH - BUTTON_GAP - REPORT_WIDTH, BUTTONS_Y, REPORT_WIDTH,
                             BUTTON_HEIGHT});
-        controls.push_back({DIALOG_CANCEL, DIALOG_BUTTON, 0, WIDTH - MARGIN - CLOSE_WIDTH, BUTTONS_Y,
+        controls.push_back({DIALOG_CANCEL, DIALOG_BUTTON, NO_FLAGS, WIDTH - MARGIN - CLOSE_WIDTH, BUTTONS_Y,
                             CLOSE_WIDTH, BUTTON_HEIGHT});
         Create("Network Diagnostics", {WIDTH, BUTTONS_Y + BUTTON_HEIGHT + MARGIN}, controls.data(),
                static_cast<u32>(controls.size()));
@@ -75,7 +76,7 @@ void NetDiagRun(const char16_t * logPath, const char16_t * authServer) {
         while (!diagnosis.IsDone()) HostSleep(10);
     const std::string report = diagnosis.GetReport();
     const HostFileOwner file = HostFileOpen(logPath, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
-    if (!file || !HostFileWrite(file, 0, report.data(), report.size()))
+    if (!file || !HostFileWrite(file, HOST_FILE_START, report.data(), report.size()))
         LogMsg(LOG_ERROR, "The network diagnostics report cannot be written");
     else if (isReportRequested)
         UrlOpenOwnFile(logPath);

@@ -36,12 +36,13 @@ static constexpr u32 TERRITORY_RANGE_MASKS[] = {
 static_assert(ArrayLength(TERRITORY_RANGE_MASKS) == TERRITORIES);
 
 u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 territory,
-                       bool allowAllScripts, u32 * failures) {
+                       GmChatScripts scripts, u32 * failures) {
     *failures = 0;
     if (!VERIFY(dest && source && chars)) return NET_TEXT_REFUSED;
     const u32 allowedRangeMask =
-        allowAllScripts ? ~0u
-                        : TERRITORY_RANGE_MASKS[static_cast<u32>(territory) < TERRITORIES ? territory : 0];
+        scripts == GM_CHAT_ALL_SCRIPTS
+            ? ~0u
+            : TERRITORY_RANGE_MASKS[static_cast<u32>(territory) < TERRITORIES ? territory : 0];
     u32 i = 0;
     for (; source[i] && i + 1 < chars; ++i) {
         const i32 range = CharRangeIndex(source[i]);  // -1: none; 0: control characters

@@ -9,10 +9,13 @@ enum GmChatFailure : u32 {
 };
 
 // Copies the text, and replaces each refused character by "#". chars: size of the destination; longer texts are cut.
-// allowAllScripts: accepts characters of all scripts. failures: GmChatFailure flags. Returns NET_TEXT_REFUSED if there
-// was a failure, else 0.
+// failures: GmChatFailure flags. Returns NET_TEXT_REFUSED if there was a failure, else 0.
+enum GmChatScripts : u32 {
+    GM_CHAT_LOCAL_SCRIPTS,
+    GM_CHAT_ALL_SCRIPTS
+};
 u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 territory,
-                       bool allowAllScripts, u32 * failures);
+                       GmChatScripts scripts, u32 * failures);
 
 // Replaces each character of filtered words by "*". Level 0 filters nothing, 1 words marked "Censor", higher levels
 // also words marked "Suppress". The list is in the section "ChatFilter" of the news file: `word = Censor, Word`

@@ -2,7 +2,8 @@
 
 static HCryptKey CreateCipherKey(const u8 (&material)[CIPHER_KEY_BYTES]) {
     TArray<u8> key;
-    CryptKeyFold(CRYPT_RC4, 0, sizeof(material), material, &key);
+    constexpr u32 NO_FLAGS = 0;
+    CryptKeyFold(CRYPT_RC4, NO_FLAGS, sizeof(material), material, &key);
     const HCryptKey handle = CryptKeyCreate(CRYPT_RC4, key.Count(), key.Data());
     MemWipe(key.Data(), key.Count());
     return handle;

@@ -149,7 +149,7 @@ private:
         }
         header.dataBytes = m_writtenBytes;
         header.riffBytes = m_writtenBytes + 60;  // without the first two header fields
-        return HostFileWrite(m_file, 0, &header, sizeof(header));
+        return HostFileWrite(m_file, HOST_FILE_START, &header, sizeof(header));
     }
 
     std::u16string m_path;

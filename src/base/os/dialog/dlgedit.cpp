@@ -60,6 +60,7 @@ private:
     void MoveCaretByLines(i32 lines, bool extendSelection);
     void ShowCaret();
     void ReplaceSelection(const char16_t * text, u32 chars, Change change);
+    void DeleteSelection(Change change) { ReplaceSelection(u"", 0, change); }
     void Delete(i32 direction, bool byWord);
     void SaveUndoState(Change change);
     void Undo();
@@ -318,7 +319,7 @@ void CEdit::ReplaceSelection(const char16_t * text, u32 chars, Change change) {
 
 void CEdit::Delete(i32 direction, bool byWord) {
     if (m_caret == m_anchor) m_anchor = StepIndex(m_caret, direction, byWord);
-    ReplaceSelection(u"", 0, Change::DELETING);
+    DeleteSelection(Change::DELETING);
     if (m_isReadOnly) m_anchor = m_caret;
 }
 
@@ -341,7 +342,7 @@ bool CEdit::OnShortcut(u32 key) {
     case 'C': CopySelection(); return true;
     case 'X':
         CopySelection();
-        ReplaceSelection(u"", 0, Change::OTHER);
+        DeleteSelection(Change::OTHER);
         return true;
     case 'V':
         OsClipboardGetText(MAX_PASTE_CHARS, &pasted);

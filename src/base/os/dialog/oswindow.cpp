@@ -218,7 +218,8 @@ static void NotifyIdle() {
     }
 }
 
-bool OsWindowPump(bool wait) {
+bool OsWindowPump(OsPumpMode mode) {
+    const bool wait = mode == OS_PUMP_WAIT;
     if (!IsAnyOpen()) return false;
     if (!HostMessageIsPending()) {
         NotifyIdle();

@@ -31,13 +31,19 @@ void OsWindowDestroy(OsWindow * window);       // not during OnPaint
 void OsWindowClose(OsWindow * window);         // closes the window, but keeps its fonts and bitmap
 HWindow OsWindowGetHandle(OsWindow * window);  // null: not open, or closed by the player
 void OsWindowResize(OsWindow * window, u32 width, u32 height);  // keeps the centre
-bool OsWindowPump(bool wait = true);     // processes one message, or calls OnIdle; false: no window is open
-void OsWindowRedraw(OsWindow * window);  // immediately
+enum OsPumpMode : u32 {
+    OS_PUMP_WAIT,
+    OS_PUMP_POLL
+};
+// Processes one message, or calls OnIdle. False: no window is open.
+bool OsWindowPump(OsPumpMode mode = OS_PUMP_WAIT);
+void OsWindowRedraw(OsWindow * window);                      // immediately
 void OsWindowSetTimer(OsWindow * window, u32 milliseconds);  // sends OS_INPUT_TIMER repeatedly
 void OsWindowKillTimer(OsWindow * window);
 
 // Fonts of a window. A positive height is the line height, a negative one the em size.
-u32 OsWindowAddFont(OsWindow * window, i32 height, bool bold, bool underline);  // returns its index
+u32 OsWindowAddFont(OsWindow * window, i32 height, bool bold = false,
+                    bool underline = false);             // returns its index
 u32 OsWindowGetFontHeight(OsWindow * window, u32 font);  // the absolute value of `height`
 u32 OsWindowGetLineGap(OsWindow * window, u32 font);     // space between the lines of a paragraph
 u32 OsWindowGetTextWidth(OsWindow * window, u32 font, const char * text);  // 0 outside OnPaint

@@ -81,6 +81,7 @@ void ReplaceActiveRange(const char16_t * text, u32 chars) {
     ArraySplice(&field.text, field.start, field.end - field.start, text, chars);
     field.end = field.start + chars;
 }
+void DeleteActiveRange() { ReplaceActiveRange(u"", 0); }
 
 // Adds attribute runs for the clause being converted, and for the text before and after it.
 void AddClauseRuns(const HostComposition & composition) {
@@ -119,7 +120,7 @@ void EndComposition() {
     // The composition of another field, which has already ended it.
     if (!field.isComposing && !GetIme().isReceivingResult) return;
     // Without a result the composition is removed. Typed characters may follow, which the field inserts itself.
-    if (field.isComposing && !GetIme().isReceivingResult) ReplaceActiveRange(u"", 0);
+    if (field.isComposing && !GetIme().isReceivingResult) DeleteActiveRange();
     field.start = field.caret = field.end;
     field.isComposing = GetIme().isReceivingResult = false;
     field.runs.Clear();
@@ -155,7 +156,7 @@ bool FilterMessage(HostMessage * message) {
         if (!(message->lparam & GCS_RESULTSTR)) {
             ShowComposition();
         } else if (ime.field.isComposing) {
-            ReplaceActiveRange(u"", 0);
+            DeleteActiveRange();
             ime.isReceivingResult = true;
         }
         return true;

@@ -17,7 +17,7 @@ static void OsPatchLock() {
 static bool WriteExecutable(const char16_t * path, const void * data, u32 bytes) {
     const HostFileOwner file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
     if (!file) return false;
-    const bool isWritten = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
+    const bool isWritten = HostFileWrite(file, HOST_FILE_START, data, bytes) && HostFileFlush(file);
     if (!isWritten) LogMsg(LOG_ERROR, "OsPatch: write failed [%u]", HostError());
     return isWritten && HostMakeExecutable(path);
 }
@@ -105,7 +105,7 @@ bool OsPatchRead(const char16_t * path, TArray<u8> * data) {
     u64 bytes = 0;
     const bool isSizeValid = HostFileGetSize(file, &bytes) && bytes < MAX_ALLOC;
     if (isSizeValid) data->SetCount(static_cast<u32>(bytes));
-    return isSizeValid && HostFileRead(file, 0, data->Data(), bytes) == bytes;
+    return isSizeValid && HostFileRead(file, HOST_FILE_START, data->Data(), bytes) == bytes;
 }
 
 static bool ReplaceProgram(const char16_t * temporaryProgram) {

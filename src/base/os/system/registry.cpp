@@ -44,7 +44,7 @@ static bool LoadRegistryFile(HostKnownFolder folder, RegFile * content) {
     bool isRead = HostFileGetSize(file, &bytes) && bytes <= MAX_FILE_BYTES;
     if (isRead) {
         text.resize(bytes);
-        isRead = HostFileRead(file, 0, text.data(), bytes) == bytes;
+        isRead = HostFileRead(file, HOST_FILE_START, text.data(), bytes) == bytes;
     }
     HostFileClose(file);
     if (isRead) *content = RegFileParse(text.data(), text.size());

@@ -15,7 +15,7 @@ void CtlEdit::UpdateIme(ImeUpdate update) const {
 void CtlEdit::OpenIme() {
     constexpr u32 DEFAULT_LANGUAGE_ICON = 5;  // used until the input method reports its language
     if (!Has(CTL_EDIT_STYLE_ENABLE_IME) || std::exchange(m_isImeOpen, true)) return;
-    GrDeviceImeCommand(nullptr, GR_IME_ENABLE);
+    GrDeviceImeCommand(GR_DEFAULT_DEVICE, GR_IME_ENABLE);
     EventSetInputLanguage({.status = m_input.status, .language = DEFAULT_LANGUAGE_ICON});
     UpdateIme(IME_TEXT_AND_CARET);
 }
@@ -27,7 +27,7 @@ void CtlEdit::FinishComposing() {
     m_clauses.Clear();
     m_text.MoveTo(m_text.SelectionEnd(), CLEAR_SELECTION);
     m_text.FinishComposition();
-    GrDeviceImeCommand(nullptr, GR_IME_CANCEL);
+    GrDeviceImeCommand(GR_DEFAULT_DEVICE, GR_IME_CANCEL);
     UpdateIme(IME_TEXT_AND_CARET);
     Refresh(CHANGED_TEXT);
 }
@@ -35,10 +35,10 @@ void CtlEdit::FinishComposing() {
 void CtlEdit::CloseIme() {
     if (!std::exchange(m_isImeOpen, false)) return;
     FinishComposing();
-    if (Child(CHILD_CANDIDATES)) GrDeviceImeCommand(nullptr, GR_IME_CLOSE_CANDIDATES);
+    if (Child(CHILD_CANDIDATES)) GrDeviceImeCommand(GR_DEFAULT_DEVICE, GR_IME_CLOSE_CANDIDATES);
     CloseWindow(CHILD_CANDIDATES);
     CloseWindow(CHILD_READING);
-    GrDeviceImeCommand(nullptr, GR_IME_DISABLE);
+    GrDeviceImeCommand(GR_DEFAULT_DEVICE, GR_IME_DISABLE);
     EventSetInputLanguage({.status = m_input.status, .language = 0});
     m_input.language = 0;
 }

@@ -158,15 +158,16 @@ void CtlImeCand::UpdatePageControls() {
 void CtlImeCand::RequestPage(i32 firstIndex) const {
     const FrameId scroll = GetChild(CHILD_SCROLL);
     CtlScrollSetPos(scroll, firstIndex);
-    GrDeviceImeCommand(nullptr, GR_IME_SELECT_PAGE, FIRST_LIST, static_cast<u32>(CtlScrollGetPos(scroll)));
+    GrDeviceImeCommand(GR_DEFAULT_DEVICE, GR_IME_SELECT_PAGE, FIRST_LIST,
+                       static_cast<u32>(CtlScrollGetPos(scroll)));
 }
 
 void CtlImeCand::OnNotify(const FrameNotifyMsg & notify) {
     const i32 first = static_cast<i32>(m_list.firstIndex), pageStep = static_cast<i32>(m_list.pageSize) - 1;
     if (notify.Is<ItemActivated>()) {
         const u32 entry = notify.childCode - CHILD_ENTRIES;
-        GrDeviceImeCommand(nullptr, GR_IME_SELECT_CANDIDATE, FIRST_LIST, m_list.firstIndex + entry);
-        GrDeviceImeCommand(nullptr, GR_IME_CLOSE_CANDIDATES);
+        GrDeviceImeCommand(GR_DEFAULT_DEVICE, GR_IME_SELECT_CANDIDATE, FIRST_LIST, m_list.firstIndex + entry);
+        GrDeviceImeCommand(GR_DEFAULT_DEVICE, GR_IME_CLOSE_CANDIDATES);
     }
     if (notify.Is<BtnClicked>()) notify.childCode == CHILD_NEXT ? OsSendPageDown() : OsSendPageUp();
     if (const auto * step = notify.As<ScrollStepped>())

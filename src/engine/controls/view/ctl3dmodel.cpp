@@ -52,7 +52,7 @@ void Ctl3dModel::SetLight(const Ctl3dLight & light) {
     if (!(light.intensity > 0) && !(light.ambientIntensity > 0)) return;
     m_lightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_light = GrLightCreateInZone(m_lightZone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity);
-    GrLightSetDirection(m_light, MathNormalizeCopy(light.direction));
+    GrLightSetDirection(m_light, MathNormalizeCopy(light.direction), GR_WORLD_SPACE);
     GrLightSetColorSecondary(m_light, light.ambientColor, light.ambientIntensity);
     GrLightDisable(m_light);  // only enabled while the model is drawn
 }
@@ -73,14 +73,14 @@ void Ctl3dModel::Render(f32 elapsedSeconds) {
     GrModelsCaptureTransform(m_drawnModels.Count(), m_drawnModels.Data());
     GrModelSetLightZone(m_drawnModels.Count(), m_drawnModels.Data(), m_lightZone);
 
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
+    GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
     GrLightEnable(m_light);
-    GrDevicePushFog(nullptr);
+    GrDevicePushFog(GR_DEFAULT_DEVICE);
     // neither fog nor haze
-    GrDeviceSetFog(nullptr, 0, 0, 0);
-    GrDeviceSetHaze(nullptr, 0, 0);
-    GrDeviceDrawModels(nullptr, m_drawnModels.Count(), m_drawnModels.Data());
-    GrDevicePopFog(nullptr);
+    GrDeviceSetFog(GR_DEFAULT_DEVICE, 0, 0, 0);
+    GrDeviceSetHaze(GR_DEFAULT_DEVICE, 0, 0);
+    GrDeviceDrawModels(GR_DEFAULT_DEVICE, m_drawnModels.Count(), m_drawnModels.Data());
+    GrDevicePopFog(GR_DEFAULT_DEVICE);
     GrLightDisable(m_light);
     ModelViewPop();
 }

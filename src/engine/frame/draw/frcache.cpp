@@ -197,9 +197,9 @@ static void BuildCommands() {
 static void ExecuteCommand(const Command & command, f32 seconds) {
     switch (command.type) {
     case Command::MODELS:
-        GrDeviceDrawModels(nullptr, command.modelCount, s_models.Data() + command.firstModel);
+        GrDeviceDrawModels(GR_DEFAULT_DEVICE, command.modelCount, s_models.Data() + command.firstModel);
         break;
-    case Command::VIEWPORT: GrDeviceSetViewport(nullptr, command.viewport); break;
+    case Command::VIEWPORT: GrDeviceSetViewport(GR_DEFAULT_DEVICE, command.viewport); break;
     case Command::RENDER_SCENE:
         if (!command.frame->IsDestroyed() && !command.frame->Is(FRAME_STATE_NO_RENDER))
             FrameSend<FrameMsgRender>(command.frame, {seconds, command.viewport});
@@ -218,5 +218,5 @@ void FrameCacheDraw(f32 seconds) {
         const Command command = s_commands[i];
         ExecuteCommand(command, seconds);
     }
-    GrDeviceSetViewport(nullptr, {0, 0, 1, 1});  // the complete screen
+    GrDeviceSetViewport(GR_DEFAULT_DEVICE, {0, 0, 1, 1});  // the complete screen
 }

@@ -137,13 +137,14 @@ FrameFont FrameFontGet(u32 font) {
 
 f32 FrameFontGetScale() {
     constexpr f32 SCALE_STEP = 0.1f;
+    constexpr u32 FIRST_FONT = 0;
     constexpr i32 DEFAULT_SIZE_CLASS = 0;
     // Each class below 0 reduces the default size by a tenth.
     if (s_fonts.sizeClass < 0) return 1 + SCALE_STEP * static_cast<f32>(s_fonts.sizeClass);
     const RegisteredFont * currentFont =
-        FindFontOrNextLower(FindFontsOfSize(s_fonts.language, s_fonts.sizeClass), 0);
+        FindFontOrNextLower(FindFontsOfSize(s_fonts.language, s_fonts.sizeClass), FIRST_FONT);
     const RegisteredFont * defaultFont =
-        FindFontOrNextLower(FindFontsOfSize(DEFAULT_LANGUAGE, DEFAULT_SIZE_CLASS), 0);
+        FindFontOrNextLower(FindFontsOfSize(DEFAULT_LANGUAGE, DEFAULT_SIZE_CLASS), FIRST_FONT);
     if (!currentFont || !defaultFont) return 1;
     return static_cast<f32>(currentFont->cellSize.y) / static_cast<f32>(defaultFont->cellSize.y);
 }

@@ -79,7 +79,7 @@ private:
 
 }  // namespace
 
-static constexpr u32 DEFAULT_LEVELS = 0;
+static constexpr u32 DEFAULT_LEVELS = 0, FIRST_LAYER = 0, FIRST_LEVEL = 0;
 static constexpr u32 PAGE_TEXTURE_FLAGS =
     GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS | GR_TEXTURE_ENABLE_MODIFICATION;
 
@@ -101,7 +101,7 @@ HGrTexture ImageList::GetOrCreateTexture(u32 image, u32 layer) {
 }
 
 HGrMaterial ImageList::GetMaterial(u32 image) {
-    GetOrCreateTexture(image, 0);  // images without content are transparent
+    GetOrCreateTexture(image, FIRST_LAYER);  // images without content are transparent
     Page & page = GetPageWithImage(image);
     if (page.material) return page.material;
     HGrTexture textures[MAX_LAYERS];
@@ -205,7 +205,7 @@ HGrTexture FrameImageListCopyToTexture(HFrameImageList handle, u32 image, FrameU
         GrTextureCreateBlank(GR_FORMAT_ARGB8888, textureDims, DEFAULT_LEVELS, PAGE_TEXTURE_FLAGS);
     for (u32 layer = 0; layer < MAX_LAYERS; ++layer) {
         if (const HGrTexture pageTexture = list->FindTexture(image, layer))
-            GrTextureBltRect(copy, {0, 0}, pageTexture, list->GetImageRect(image), 0,
+            GrTextureBltRect(copy, {0, 0}, pageTexture, list->GetImageRect(image), FIRST_LEVEL,
                              layer ? GR_BLT_ALPHA_BLEND : 0);
     }
     *uvRect = GetUvRect({0, 0}, size, textureDims);
@@ -242,6 +242,6 @@ void FrameImageListCopy(HFrameImageList destHandle, u32 destImage, HFrameImageLi
     ImageList * dest = FindListWithImage(destHandle, destImage);
     if (!source || !dest || !VERIFY(source->ImageDims() == dest->ImageDims())) return;
     const GrRectu rect = source->GetImageRect(sourceImage);
-    if (const HGrTexture pageTexture = source->GetOrCreateTexture(sourceImage, 0))
-        FrameImageListBlt(destHandle, destImage, pageTexture, {rect.x0, rect.y0}, flags, 0);
+    if (const HGrTexture pageTexture = source->GetOrCreateTexture(sourceImage, FIRST_LAYER))
+        FrameImageListBlt(destHandle, destImage, pageTexture, {rect.x0, rect.y0}, flags, FIRST_LEVEL);
 }

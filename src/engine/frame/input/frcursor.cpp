@@ -142,7 +142,8 @@ void FrameShowCursor(bool show) {
     s_cursorShowCount += show ? 1 : -1;
     if (wasShown == (s_cursorShowCount >= 0)) return;
     s_isCursorDirty = true;
-    if (wasShown && !s_softwareCursor && GrDeviceIsCreated()) GrDeviceSetCursor(nullptr, nullptr, {});
+    if (wasShown && !s_softwareCursor && GrDeviceIsCreated())
+        GrDeviceSetCursor(GR_DEFAULT_DEVICE, nullptr, {});
 }
 
 static HGrModel CreateCursorModel(const FrameCursorArt & art) {
@@ -165,8 +166,8 @@ void FrameCursorUpdate() {
     if (!isLoaded && !s_placeholder.texture) s_placeholder = {CreateArrowTexture(), {0, 0}};
     const FrameCursorArt & art = isLoaded ? requestedArt : s_placeholder;
     HandleCloseSafe(std::exchange(s_softwareCursor, nullptr));
-    if (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAPS_HARDWARE_CURSOR)
-        GrDeviceSetCursor(nullptr, art.texture,
+    if (GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAPS_HARDWARE_CURSOR)
+        GrDeviceSetCursor(GR_DEFAULT_DEVICE, art.texture,
                           {static_cast<u32>(art.hotSpot.x), static_cast<u32>(art.hotSpot.y)});
     else
         s_softwareCursor = CreateCursorModel(art);
@@ -179,7 +180,7 @@ void FrameCursorDraw() {
     GrTransformTranslate(GR_TRANSFORM_VIEW, {pointer.x, pointer.y, 0});
     GrModelCaptureTransform(s_softwareCursor);
     FramePopTransforms();
-    GrDeviceDrawModels(nullptr, 1, &s_softwareCursor);
+    GrDeviceDrawModels(GR_DEFAULT_DEVICE, 1, &s_softwareCursor);
 }
 
 void FrameCursorOnScreenSizeChange() { s_isCursorDirty = true; }

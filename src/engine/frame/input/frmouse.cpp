@@ -131,11 +131,15 @@ static Coord2f ToLocalPoint(const Frame * frame, const Coord2f & point) {
     return {2 * local.x / size.x - 1, 2 * local.y / size.y - 1};
 }
 
-static FrameMouse MakeMouse(const Frame * frame, const EventMouse & event, bool isInside = true) {
+enum PointerPlace : bool {
+    POINTER_OUTSIDE,
+    POINTER_INSIDE,
+};
+static FrameMouse MakeMouse(const Frame * frame, const EventMouse & event, PointerPlace place) {
     return {.button = event.button,
             .isDoubleClick = event.doubleClick != 0,
             .point = ToLocalPoint(frame, ToScreenPoint(event)),
-            .isInside = isInside,
+            .isInside = place == POINTER_INSIDE,
             .buttons = frame->mouse.buttons,
             .modifiers = event.modifiers,
             .wheel = 0};
@@ -269,12 +273,15 @@ static void UpdateMouseFocus() {
     FrameTipShowFor(hit.frame);
     Frame * frame = GetEnabledOrNull(hit.frame);
     if (s_lastMouse.buttons) {
-        SendToPressedFrames<FrameMsgMouseMove>(
-            [&](Frame * pressed) { return MakeMouse(pressed, s_lastMouse, pressed == frame); });
+        SendToPressedFrames<FrameMsgMouseMove>([&](Frame * pressed) {
+            return MakeMouse(pressed, s_lastMouse, pressed == frame ? POINTER_INSIDE : POINTER_OUTSIDE);
+        });
     } else {
         SetNonClientFocus(frame);
         SetMouseFocus(hit.element == FRAME_ELEMENT_CLIENT ? frame : nullptr);
-        if (s_mouseFocus) FrameSend<FrameMsgMouseMove>(s_mouseFocus, {MakeMouse(s_mouseFocus, s_lastMouse)});
+        if (s_mouseFocus)
+            FrameSend<FrameMsgMouseMove>(s_mouseFocus,
+                                         {MakeMouse(s_mouseFocus, s_lastMouse, POINTER_INSIDE)});
     }
     if (s_nonClientFocus)
         FrameNonClientMove(s_lastMouse, s_nonClientFocus == frame ? hit.element : FRAME_ELEMENT_NONE);
@@ -300,8 +307,7 @@ static void OnMove(const EventHdr *, const void * data) {
 static void OnRelativeMotion(const EventHdr *, const void * data) {  // the mouse is captured
     const auto & event = *static_cast<const EventMouse *>(data);
     SendToPressedFrames<FrameMsgMouseDrag>([&](Frame * frame) {
-        FrameMouse mouse = MakeMouse(frame, event);
-        mouse.isInside = false;
+        FrameMouse mouse = MakeMouse(frame, event, POINTER_OUTSIDE);
         mouse.point = ToScreenPoint(event);
         return mouse;
     });
@@ -326,7 +332,7 @@ static void OnWheel(const EventHdr *, const void * data) {
     if (!frame) return;
     CloseMenuIfOutside(frame);  // before it scrolls, because the menu would stay behind
     if (frame->IsDestroyed()) return;
-    FrameMouse mouse = MakeMouse(frame, event);
+    FrameMouse mouse = MakeMouse(frame, event, POINTER_INSIDE);
     mouse.wheel = static_cast<i32>(std::exchange(mouse.button, 0));
     FrameSend<FrameMsgMouseWheel>(frame, {mouse});
 }
@@ -337,7 +343,7 @@ static void SendMouseDown(Frame * frame, const EventMouse & event) {
     const u32 bit = 1u << event.button;
     if (!(frame->mouse.buttons & bit)) s_presses.push_back({frame, event.button});
     frame->mouse.buttons |= bit;
-    const FrameMouse mouse = MakeMouse(frame, event);
+    const FrameMouse mouse = MakeMouse(frame, event, POINTER_INSIDE);
     FrameSend<FrameMsgMouseDown>(frame, {mouse});
     if (!frame->IsDestroyed()) FrameNotify(frame, ChildPressed{mouse});
 }
@@ -411,7 +417,8 @@ static void OnRelease(const EventHdr *, const void * data) {
         Frame * frame = press->frame;
         s_presses.erase(press);
         frame->mouse.buttons &= ~(1u << event.button);
-        FrameSend<FrameMsgMouseUp>(frame, {MakeMouse(frame, event, frame == hit.frame)});
+        FrameSend<FrameMsgMouseUp>(
+            frame, {MakeMouse(frame, event, frame == hit.frame ? POINTER_INSIDE : POINTER_OUTSIDE)});
     }
     s_isHoverDirty = true;
 }
@@ -451,9 +458,7 @@ static void ReleaseMouseFromFrame(Frame * frame) {
         frame->mouse.buttons &= frame->mouse.buttons - 1;
         EventMouse event = s_lastMouse;
         event.button = button;
-        FrameMouse mouse = MakeMouse(frame, event);
-        mouse.isInside = false;
-        FrameSend<FrameMsgMouseUp>(frame, {mouse});
+        FrameSend<FrameMsgMouseUp>(frame, {MakeMouse(frame, event, POINTER_OUTSIDE)});
     }
     if (s_drag.source == frame) CancelDrag();
     if (s_drag.target == frame)

@@ -29,6 +29,7 @@ enum GrInterface : u32 {
 // Copies the settings of `source`, if not null.
 HGrDevice GrDeviceCreate(GrInterface interfaceId, u32 adapter = 0, HGrDevice source = nullptr);
 void GrDeviceSetDefault(HGrDevice device);
+constexpr HGrDevice GR_DEFAULT_DEVICE = nullptr;  // for all functions below
 bool GrDeviceIsCreated();
 u32 IGrDeviceGetCount();
 u32 GrDeviceGetDefaultId();  // or DDI_INVALID_ID

@@ -166,7 +166,8 @@ const DxPixelShader * DxShaderCache::GetPixelShader(u32 id) {
 bool DxShaderCache::IsProgramSupported(u32 id) {
     if (!VERIFY(id < m_shaderData.Count() && m_shaderData[id])) return false;
     if (m_shaderData[id]->isPixelShader) return GetPixelShader(id)->shader;
-    return GetVertexShader({.vertexProgram = id}, 0)->shader;  // only generated shaders have bones
+    constexpr u32 BONE_LIMIT = 0;  // only generated shaders have bones
+    return GetVertexShader({.vertexProgram = id}, BONE_LIMIT)->shader;
 }
 
 //===== Vertex programs =====

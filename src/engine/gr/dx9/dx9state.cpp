@@ -9,6 +9,8 @@ struct StateDefault {
 };
 }  // namespace
 
+static constexpr u32 FIRST_STAGE = 0;
+
 static const StateDefault RENDER_DEFAULTS[] = {
     {D3DRS_FILLMODE, D3DFILL_SOLID},
     {D3DRS_ALPHATESTENABLE, 0},
@@ -69,7 +71,8 @@ bool DxBlockIsValid(EDxStateKind kind, u32 wordCount, const u32 * block) {
     u32 valueCount = 0;
     for (u32 i = 0; i < maskCount; i++) {
         for (u32 mask = block[i]; mask; mask &= mask - 1)
-            if (DxGetStateDefault(kind, 0, i * 32 + std::countr_zero(mask)) == DX_NO_DEFAULT) return false;
+            if (DxGetStateDefault(kind, FIRST_STAGE, i * 32 + std::countr_zero(mask)) == DX_NO_DEFAULT)
+                return false;
         valueCount += std::popcount(block[i]);
     }
     return wordCount == maskCount + valueCount;
@@ -183,7 +186,7 @@ static void SendDefaultStates(DxDeviceContext * context, EDxStateKind kind, u32 
 void DxStatesReset(DxDeviceContext * context) {
     DxStates * states = &context->states;
     *states = {};
-    SendDefaultStates(context, DX_STATE_RENDER, 0, states->render, RENDER_DEFAULTS);
+    SendDefaultStates(context, DX_STATE_RENDER, FIRST_STAGE, states->render, RENDER_DEFAULTS);
     for (u32 i = 0; i < DX_DEVICE_STAGES; i++) {
         const bool isCached = i < SHADER_MAX_STAGES;
         SendDefaultStates(context, DX_STATE_SAMPLER, i, isCached ? &states->samplers[i] : nullptr,
@@ -213,9 +216,9 @@ void ShaderPlainState(DxDeviceContext * context) {
     ApplyRenderStates(context, blockWords.Count(), blockWords.Data());
     blockWords.Clear();
     stageBlock.Write(&blockWords);
-    ApplyStageStates(context, 0, blockWords.Count(), blockWords.Data());
+    ApplyStageStates(context, FIRST_STAGE, blockWords.Count(), blockWords.Data());
     constexpr u32 EMPTY_BLOCK_WORDS = 1;
     const u32 emptyBlock = 0;
-    ApplySamplerStates(context, 0, EMPTY_BLOCK_WORDS, &emptyBlock);
+    ApplySamplerStates(context, FIRST_STAGE, EMPTY_BLOCK_WORDS, &emptyBlock);
     for (u32 i = 1; i < SHADER_MAX_STAGES; i++) ApplyStageStates(context, i, EMPTY_BLOCK_WORDS, &emptyBlock);
 }

@@ -139,7 +139,8 @@ void FontConvert(const FontGreyImage * greyLevels, i32 sourceColumn, i32 columnC
     if (!convert) {
         LogMsgAtW(LOG_ERROR, __FILE__, __LINE__, u"FontConvert(): No converter available for effects 0x%x",
                   effect);
-        convert = FindConverter(0, page.bytesPerPixel);  // without effects
+        constexpr u32 NO_EFFECT = 0;
+        convert = FindConverter(NO_EFFECT, page.bytesPerPixel);
     }
     if (!VERIFY(convert)) return;
     for (u32 i = 0; i < page.levelCount; ++i) {

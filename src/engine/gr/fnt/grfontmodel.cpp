@@ -110,8 +110,8 @@ static GrRef<GrMaterial> CreateMaterial(GrTexture * texture) {
     static constexpr u32 MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |
                                           GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG |
                                           GR_MATERIAL_NO_MULTISAMPLE;
-    return GrMaterialCreateLayered(1, &texture, &TEXTURE_OP, &TEXTURE_FLAGS, nullptr, nullptr, MATERIAL_FLAGS,
-                                   GR_SORT_DEFAULT);
+    return GrMaterialCreateLayered(1, &texture, &TEXTURE_OP, &TEXTURE_FLAGS, GR_SAME_TEX_COORDS,
+                                   GR_SAME_TEX_TRANSFORM, MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
 namespace {
@@ -129,7 +129,7 @@ struct DrawnText {
 static GrRef<GrTexture> CreatePageTexture(const DrawnText & text, const FontBands & bands, u32 page,
                                           GrRectu * rect) {
     const Coord2u dims = bands.GetPageDims(page);
-    const ImgBits image = ImgAlloc(FORMAT, dims, LEVELS, nullptr, MEM_FLAG_ZERO);
+    const ImgBits image = ImgAlloc(FORMAT, dims, LEVELS, IMG_NO_PALETTE, MEM_FLAG_ZERO);
     for (u32 i = bands.FirstBand(page); i < bands.FirstBand(page + 1); ++i) {
         const FontBand band = bands.GetBand(i);
         FontConvert(&text.greys, band.rect.left - bands.GetBand(0).rect.left, band.Columns(), text.flags,

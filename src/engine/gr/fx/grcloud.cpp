@@ -134,7 +134,8 @@ struct GrCloudMeshSampler {
     Point GetPoint(u32 index) const {
         const GrGeosetData & data = geoset->Data();
         Point point = {};
-        ConvertFvf(&point, 0, GR_FVF_POSITION | GR_FVF_NORMAL,
+        constexpr u32 FIRST_VERTEX = 0;
+        ConvertFvf(&point, FIRST_VERTEX, GR_FVF_POSITION | GR_FVF_NORMAL,
                    data.vertices.Data() + usize{index} * data.stride, data.fvf, 1, matrices.Data(),
                    GR_APPLY_MATRICES);
         return point;

@@ -21,7 +21,7 @@ constexpr u32 MAX_LEVEL_COUNT = 16;  // length of the longest mip chain
 u32 ImgCalcLevelCount(Coord2u dims);
 Coord2u ImgCalcLevelDims(Coord2u dims, u32 level);
 u64 ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level);  // returns bytes
-u64 ImgCalcFormatLevelSize(GrFormat format, Coord2u dims, u32 level);
+u64 ImgCalcFormatLevelSize(GrFormat format, Coord2u dims, u32 level = 0);
 u64 ImgCalcChainSize(GrFormat format, Coord2u dims, u32 levelCount);
 
 // In the functions below, larger level counts are clamped to the full chain.
@@ -30,6 +30,7 @@ u32 ImgClampLevelCount(Coord2u dims, u32 levelCount);
 
 // Pixels are only cleared with MEM_FLAG_ZERO. For P 8, a palette is allocated if `palette` is not null, and returned
 // there. Returns null if the image exceeds the heap's limit.
+constexpr std::nullptr_t IMG_NO_PALETTE = nullptr;  // for the functions of img.h and grimage.h
 ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levelCount, u32 ** palette = nullptr, u32 memFlags = 0);
 ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levelCount, u32 memFlags = 0);  // no P 8
 

@@ -103,7 +103,8 @@ void ReadBlockPixels(u32 pixels[BLOCK_TEXELS], const u8 * source, usize pitch, C
     for (u32 y = 0; y < 4; y++)
         for (u32 x = 0; x < 4; x++) {
             if (x < area.x && y < area.y)
-                lastPixel = ImgPixel<SOURCE>::Read(source + y * pitch + x * ImgPixel<SOURCE>::BYTES, nullptr);
+                lastPixel =
+                    ImgPixel<SOURCE>::Read(source + y * pitch + x * ImgPixel<SOURCE>::BYTES, IMG_NO_PALETTE);
             pixels[4 * y + x] = lastPixel;
         }
 }
@@ -144,8 +145,8 @@ void CombinePixels(const ImgConversion & conversion) {
                              const u8 * pixel =
                                  source + y * conversion.sourcePitch + x * ImgPixel<SOURCE>::BYTES;
                              u32 & destColor = pixels[4 * y + x];
-                             destColor =
-                                 CombineColors<FLAGS>(ImgPixel<SOURCE>::Read(pixel, nullptr), destColor);
+                             destColor = CombineColors<FLAGS>(ImgPixel<SOURCE>::Read(pixel, IMG_NO_PALETTE),
+                                                              destColor);
                          }
                      EncodeFromArgb<DEST>(dest, pixels);
                  });

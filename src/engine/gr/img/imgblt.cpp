@@ -178,7 +178,7 @@ struct DestImage {
                              GetBlock(level, blocks.x0, blocks.y0)};
         // Fills level 1 of the pair from its level 0.
         if (ImgMipHasFilter(dest.format))
-            ImgMipGenerate(levelPair, dest.format, sourceDims, pitches.StartingAt(level - 1), 1, 2);
+            ImgMipGenerate(levelPair, dest.format, sourceDims, 1, 2, pitches.StartingAt(level - 1));
         else
             FilterAsArgb(levelPair, sourceDims, pitches.StartingAt(level - 1));
     }
@@ -190,7 +190,7 @@ struct DestImage {
         ImgBlt({.bits = argb, .format = ARGB},
                {.bits = levelPair, .palette = dest.palette, .format = dest.format, .pitches = levelPitches},
                size);
-        ImgMipGenerate(argb, ARGB, size, nullptr, 1, 2);  // fills level 1 from level 0
+        ImgMipGenerate(argb, ARGB, size, 1, 2);  // fills level 1 from level 0
         ImgBlt({.bits = levelPair + 1,
                 .palette = dest.palette,
                 .format = dest.format,

@@ -147,7 +147,7 @@ bool ImgDdsWrite(const ImgFileImage & image, TArray<u8> * file) {
         REQUIRED_FLAGS | FLAG_CAPS | (isCompressed ? FLAG_BYTES : FLAG_PITCH) | (hasMips ? FLAG_LEVELS : 0);
     header.height = image.dims.y;
     header.width = image.dims.x;
-    header.pitchOrBytes = static_cast<u32>(isCompressed ? ImgCalcFormatLevelSize(image.format, image.dims, 0)
+    header.pitchOrBytes = static_cast<u32>(isCompressed ? ImgCalcFormatLevelSize(image.format, image.dims)
                                                         : u64{image.dims.x} * bitCount / 8);
     header.levels = hasMips ? image.levels : 0;
     header.pixelFormatBytes = PIXEL_FORMAT_BYTES;

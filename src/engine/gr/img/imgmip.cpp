@@ -266,15 +266,15 @@ constexpr bool CanHalve(u32 side) { return side == 1 || side % 2 == 0; }
 
 bool ImgMipHasFilter(GrFormat format) { return VERIFY(format < GR_FORMATS) && SHRINKERS[format].shrinkXY; }
 
-void ImgMipGenerate(u8 * const levels[], GrFormat format, Coord2u dims, const u32 * pitches,
-                    u32 levelsProvided, u32 levelsRequested) {
+void ImgMipGenerate(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelsProvided,
+                    u32 levelsRequested, const u32 * pitches) {
     if (!VERIFY(levelsProvided) || !VERIFY(levelsProvided <= levelsRequested)) return;
     if (!VERIFY(ImgMipHasFilter(format))) return;
     const Shrinkers & shrinkers = SHRINKERS[format];
 
     auto getPitch = [&](u32 level) -> usize {
         const u32 width = ImgCalcLevelDims(dims, level).x;
-        return pitches ? pitches[level] : ImgCalcFormatLevelSize(format, {width, 1}, 0);
+        return pitches ? pitches[level] : ImgCalcFormatLevelSize(format, {width, 1});
     };
     for (u32 level = levelsProvided; level < levelsRequested; level++) {
         Coord2u sourceDims = ImgCalcLevelDims(dims, level - 1);

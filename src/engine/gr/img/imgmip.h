@@ -12,5 +12,5 @@ bool ImgMipHasFilter(GrFormat format);
 
 // Fills the levels from levelsProvided to levelsRequested - 1. pitches: bytes between rows of blocks, one per level;
 // null: no padding.
-void ImgMipGenerate(u8 * const levels[], GrFormat format, Coord2u dims, const u32 * pitches,
-                    u32 levelsProvided, u32 levelsRequested);
+void ImgMipGenerate(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelsProvided,
+                    u32 levelsRequested, const u32 * pitches = nullptr);

@@ -27,7 +27,7 @@ enum class Step {
 Step DecodeFile(ImgMipJob * job, const void * data, usize bytes) {
     u32 fileLevels;
     // Without outputs for the pixels, this only reads the header.
-    if (!GrImageDecode(data, bytes, nullptr, nullptr, &job->format, &job->dims, &fileLevels))
+    if (!GrImageDecode(data, bytes, nullptr, IMG_NO_PALETTE, &job->format, &job->dims, &fileLevels))
         return Step::FAILED;
     // ARGB needs up to 8 times the memory of the blocks.
     if (!ImgIsSizeAllowed(GR_FORMAT_ARGB8888, job->dims)) return Step::FAILED;
@@ -66,7 +66,7 @@ Step RunStep(ImgMipJob * job, const void * data, usize bytes, TArray<u8> * file)
     if (!job->argbImage) return BeginScaling(job);
     if (job->scaledLevels < job->levels) return ScaleLevel(job);
     if (job->convertedLevels < job->levels) return ConvertLevel(job);
-    return GrImageEncode(file, u"ytex", job->image, nullptr, job->format, job->dims, IMG_ALL_LEVELS)
+    return GrImageEncode(file, u"ytex", job->image, IMG_NO_PALETTE, job->format, job->dims, IMG_ALL_LEVELS)
                ? Step::DONE
                : Step::FAILED;
 }

@@ -172,7 +172,7 @@ bool ImgPsdWrite(const ImgFileImage & image, TArray<u8> * file) {
 }
 
 bool ImgRawWrite(const ImgFileImage & image, TArray<u8> * file) {
-    u64 bytes = ImgCalcFormatLevelSize(image.format, image.dims, 0);
+    u64 bytes = ImgCalcFormatLevelSize(image.format, image.dims);
     if (image.levels != 1 || (ImgFmtClassify(image.format) & IMG_FMT_PALETTED) || bytes >= MAX_ALLOC)
         return false;
     file->SetCount(static_cast<u32>(bytes));

@@ -16,14 +16,15 @@
 // Arrays that may be null: texFlags (no flags), texArray (coordinate set 0), texTransform (transform 0, for layers
 // with GR_TEXFLAG_TRANSFORM). flags: GR_MATERIAL_... sortOrder: GR_SORT_DEFAULT selects the sort group automatically.
 // An invalid one, such as an opaque group for a translucent material, is reported and replaced.
-
+constexpr std::nullptr_t GR_SAME_TEX_COORDS = nullptr, GR_SAME_TEX_TRANSFORM = nullptr;  // for all layers
 HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture * texture, const GrTexOp * texOp,
                              const u32 * texFlags, const i32 * texArray, const i32 * texTransform, u32 flags,
                              u32 sortOrder);
 
 inline HGrMaterial GrMaterialCreate(HGrTexture texture, GrTexOp texOp, u32 texFlags, u32 flags,
                                     u32 sortOrder = GR_SORT_DEFAULT) {  // with a single layer
-    return GrMaterialCreate(1, &texture, &texOp, &texFlags, nullptr, nullptr, flags, sortOrder);
+    return GrMaterialCreate(1, &texture, &texOp, &texFlags, GR_SAME_TEX_COORDS, GR_SAME_TEX_TRANSFORM, flags,
+                            sortOrder);
 }
 
 struct GrMaterialPasses {

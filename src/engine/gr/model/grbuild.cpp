@@ -221,8 +221,9 @@ HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags) {
 HGrMaterial GrMaterialCreateSolid(u32 color, u32 materialFlags, u32 textureFlags) {
     const HGrTexture texture = GrTextureCreateSolidEx(color, textureFlags);
     if (!texture) return nullptr;
+    constexpr u32 TEX_FLAGS = 0;
     const HGrMaterial material = GrMaterialCreate(
-        texture, color >> 24 == 0xFF ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA, 0, materialFlags);
+        texture, color >> 24 == 0xFF ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA, TEX_FLAGS, materialFlags);
     HandleClose(texture);
     return material;
 }

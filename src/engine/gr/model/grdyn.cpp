@@ -69,8 +69,9 @@ void GrDynaset::SetIndices(u32 indexCount, const u16 * indices) {
 
 bool GrDynaset::OutputVertices(GrDynasetOutput * out) {
     if (!VERIFY(out->indexCount == m_indices.Count() && out->vertexCount == m_vertexCount)) return false;
-    ConvertFvf(out->vertices, 0, out->fvf, m_vertices.Data(), m_fvf, m_vertexCount, out->groupMatrices,
-               GR_KEEP_VERTEX_SPACE);
+    constexpr u32 FIRST_VERTEX = 0;
+    ConvertFvf(out->vertices, FIRST_VERTEX, out->fvf, m_vertices.Data(), m_fvf, m_vertexCount,
+               out->groupMatrices, GR_KEEP_VERTEX_SPACE);
     out->isWorldSpace = m_fvf & GR_FVF_GROUP && !(out->fvf & GR_FVF_GROUP);
     MemCopy(out->indices, m_indices.Data(), usize{m_indices.Count()} * sizeof(u16));
     return true;

@@ -189,8 +189,10 @@ void GrGeoset::AppendTo(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexB
                         const GrMatrix * world, const GrMatrix & texMatrix) const {
     ConvertFvf(vertices, *vertexBase, fvf, m_data.vertices.Data(), m_data.fvf, m_data.storedVertexCount,
                world, world ? GR_APPLY_MATRICES : GR_KEEP_VERTEX_SPACE);
+    constexpr u32 FIRST_TEX_SET = 0;
     if (fvf & GR_FVF_TEXCOORD_MASK)
-        GrFvfTransformTexCoords(vertices, *vertexBase, fvf, 0, m_data.storedVertexCount, texMatrix);
+        GrFvfTransformTexCoords(vertices, *vertexBase, fvf, FIRST_TEX_SET, m_data.storedVertexCount,
+                                texMatrix);
     for (const u16 index : m_data.indices) indices[(*indexBase)++] = static_cast<u16>(index + *vertexBase);
     *vertexBase += m_data.storedVertexCount;
 }

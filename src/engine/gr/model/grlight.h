@@ -23,8 +23,8 @@ enum GrLightSpace : bool {
     GR_WORLD_SPACE,
     GR_MODEL_SPACE,  // the current model transform is applied
 };
-void GrLightSetDirection(HGrLight light, const Coord3f & direction, GrLightSpace space = GR_WORLD_SPACE);
-void GrLightSetPosition(HGrLight light, const Coord3f & position, GrLightSpace space = GR_WORLD_SPACE);
+void GrLightSetDirection(HGrLight light, const Coord3f & direction, GrLightSpace space);
+void GrLightSetPosition(HGrLight light, const Coord3f & position, GrLightSpace space);
 // Lights reach infinitely far by default.
 void GrLightSetRange(HGrLight light, f32 nearDistance, f32 farDistance);
 void GrLightEnable(HGrLight light);

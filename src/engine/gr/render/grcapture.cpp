@@ -10,7 +10,7 @@ struct FrameCapture {
 static void ConvertCapture(void * param, GrFormat destFormat, const Coord2u & destDims,
                            const void * sourceBits, GrFormat sourceFormat, const Coord2u & sourceDims,
                            u32 sourcePitch) {
-    const u32 destPitch = static_cast<u32>(ImgCalcFormatLevelSize(destFormat, {destDims.x, 1}, 0));
+    const u32 destPitch = static_cast<u32>(ImgCalcFormatLevelSize(destFormat, {destDims.x, 1}));
     FrameCapture * capture = static_cast<FrameCapture *>(param);
     capture->isDone = true;
     if (!sourceBits) {

@@ -11,7 +11,7 @@ static constexpr u32 RENDER_TARGET_FLAGS =
 
 static void DecodeFileImage(const void * data, u32 bytes, GrFileImage * image) {
     ImgBits bits;
-    GrImageDecode(data, bytes, &bits, nullptr, &image->format, &image->dims, &image->levels);
+    GrImageDecode(data, bytes, &bits, IMG_NO_PALETTE, &image->format, &image->dims, &image->levels);
     image->bits = bits;
 }
 
@@ -32,7 +32,7 @@ GrTexture2dData::~GrTexture2dData() {
 }
 
 bool GrTexture2dData::AllocBits(u32 memFlags) {
-    m_bits = ImgAlloc(m_format, m_dims, m_levels, nullptr, memFlags);
+    m_bits = ImgAlloc(m_format, m_dims, m_levels, IMG_NO_PALETTE, memFlags);
     return m_bits;
 }
 
@@ -40,7 +40,7 @@ void GrTexture2dData::CopyBits(ImgBits source, u32 levels) {
     if (!AllocBits()) return;
     levels = std::min(levels, m_levels);
     ImgBlt({.bits = m_bits, .format = m_format}, {.bits = source, .format = m_format}, m_dims, levels);
-    if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
+    if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, levels, m_levels);
 }
 
 static bool IsCursorOfWrongSize(u32 flags, Coord2u dims) {
@@ -66,7 +66,7 @@ void GrTexture2dData::SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 s
     if (takesOwnership && IsUsableBlock(bits, format, dims, sourceLevels, m_levels)) {
         m_bits = bits;
         m_bits[m_levels] = nullptr;  // further levels of the block are uninitialised
-        if (sourceLevels < m_levels) ImgMipGenerate(m_bits, format, dims, nullptr, sourceLevels, m_levels);
+        if (sourceLevels < m_levels) ImgMipGenerate(m_bits, format, dims, sourceLevels, m_levels);
     } else {
         CopyBits(bits, sourceLevels);
         if (takesOwnership) MemFree(bits);
@@ -116,7 +116,7 @@ const u8 * GrTexture2dData::GetLevel(u32 level) {
 }
 
 bool GrTexture2dData::Save(const char16_t * filename) {
-    return VERIFY(m_bits) && GrImageSave(filename, m_bits, nullptr, m_format, m_dims, m_levels);
+    return VERIFY(m_bits) && GrImageSave(filename, m_bits, IMG_NO_PALETTE, m_format, m_dims, m_levels);
 }
 
 // --- Access by devices --------------------------------------------------------------------------------

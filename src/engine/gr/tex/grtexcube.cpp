@@ -51,7 +51,7 @@ void GrTextureCubeData::SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims
         if (takesOwnership) MemFree(faces);
     }
     for (u32 face = 0; m_bits && sourceLevels < m_levels && face < IMG_CUBE_FACES; ++face)
-        ImgMipGenerate(m_bits[face], format, dims, nullptr, sourceLevels, m_levels);
+        ImgMipGenerate(m_bits[face], format, dims, sourceLevels, m_levels);
     m_ready = true;
     ReleaseDeviceCopies();
 }

@@ -10,6 +10,7 @@
 #include "engine/gr/img/img.h"
 
 // With GR_TEXTURE_TRANSFER_OWNERSHIP, the texture takes over the cube block instead of copying it.
-HGrTextureCube GrTextureCubeCreate(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levels, u32 flags);
+HGrTextureCube GrTextureCubeCreate(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levels,
+                                   u32 flags = 0);
 HGrTextureCube GrTextureCubeCreateFromFile(const char16_t * filename, u32 flags = 0);
 void GrTextureCubeProcessFrame();  // called by the device once per frame, after the 2-D textures

@@ -177,7 +177,7 @@ void GrTexture2dData::ApplyBlt(GrTexture2dData * source, GrModBlt blt) {
     const u32 passes =
         coversAll ? ImgBlt(to, from, m_dims, levels, blt.bltFlags)
                   : ImgBltRect(to, blt.destPos, m_dims, from, rect, sourceDims, m_levels, blt.bltFlags);
-    if (coversAll && levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
+    if (coversAll && levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, levels, m_levels);
     GrImageReportSlowBlt("ProcessBlt()", passes, m_format, source->m_format, blt.bltFlags);
 
     if (isFirstWrite)

@@ -349,8 +349,8 @@ void GrTransformPerspective(GrTransform transform, f32 fov, f32 depth, f32 aspec
 }
 
 void GrTransformPerspectiveDevice(GrTransform transform, f32 fov, f32 depth, EGrPerspectiveType type) {
-    const u32 width = GrDeviceGetMetric(nullptr, GR_METRIC_CX);
-    const u32 height = GrDeviceGetMetric(nullptr, GR_METRIC_CY);
+    const u32 width = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CX);
+    const u32 height = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CY);
     const f32 aspect = width && height ? static_cast<f32>(width) / static_cast<f32>(height) : 1;
     GrTransformPerspective(transform, fov, depth, aspect, type);
 }
@@ -374,8 +374,8 @@ Coord2f GrTransformViewExtent() {
     return {camera.m[2][2] / camera.m[0][0], camera.m[2][2] / camera.m[1][1]};
 }
 
-Coord3f GrTransformViewToWorldPoint(f32 x, f32 y, bool isFarPlane) {
-    const f32 depth = isFarPlane ? 1 : GR_NEAR_DEPTH;
+Coord3f GrTransformViewToWorldPoint(f32 x, f32 y, GrViewPlane plane) {
+    const f32 depth = plane == GR_FAR_PLANE ? 1 : GR_NEAR_DEPTH;
     // An orthographic view is equally wide at all depths.
     const bool isOrtho = GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC;
     const f32 sizeAtDepth = isOrtho ? 1 : depth;

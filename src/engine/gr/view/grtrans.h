@@ -87,7 +87,11 @@ f32 GrTransformConvertFov(f32 fov, f32 aspect, EGrPerspectiveType from, EGrPersp
 
 // From view coordinates, -1 to 1, to world space
 Coord2f GrTransformViewExtent();  // tangents of half the horizontal and vertical angle
-Coord3f GrTransformViewToWorldPoint(f32 x, f32 y, bool isFarPlane);  // on the near or far plane
+enum GrViewPlane : u32 {
+    GR_NEAR_PLANE,
+    GR_FAR_PLANE
+};
+Coord3f GrTransformViewToWorldPoint(f32 x, f32 y, GrViewPlane plane);
 Coord3f GrTransformViewToWorld(f32 x, f32 y);  // unit direction from the eye through the point
 
 // Converts to the device's format: row vectors, depth 0 to 1.

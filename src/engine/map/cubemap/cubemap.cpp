@@ -32,12 +32,12 @@ static HGrTextureCube CreateCubeTexture(MsReader image) {
     u32 levels;
     Coord2u dims;
     if (GrImageDecodeCube(image.Data(), image.RemainingBytes(), &faces, &format, &dims, &levels)) {
-        const HGrTextureCube texture = GrTextureCubeCreate(faces, format, dims, levels, 0);
+        const HGrTextureCube texture = GrTextureCubeCreate(faces, format, dims, levels);
         GrImageFreeCube(faces);
         return texture;
     }
     LogMsg(LOG_NOTICE, "Failed to load cubeMap sample cube texture data.");
-    return GrTextureCubeCreateSolid(GR_WHITE, 0);
+    return GrTextureCubeCreateSolid(GR_WHITE);
 }
 
 static bool ImportSamples(MsReader data, CubeMapLayer * cubeMaps) {
@@ -76,7 +76,7 @@ HGrTexture CubeMapsFind(CubeMapLayer * cubeMaps, const Coord3f & point) {
         minDistanceSq = distanceSq;
     }
     if (nearest) return nearest->texture;
-    if (!cubeMaps->fallback) cubeMaps->fallback = GrTextureCubeCreateSolid(GREY, 0);
+    if (!cubeMaps->fallback) cubeMaps->fallback = GrTextureCubeCreateSolid(GREY);
     return cubeMaps->fallback;
 }
 

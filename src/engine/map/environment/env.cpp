@@ -13,11 +13,11 @@
 static f32 s_distanceScale = 1;
 
 static void ApplyFog(const Environment & env, const EnvSettings & settings) {
-    GrDeviceSetFog(nullptr, settings.fogColor | 0xFF000000, settings.fogStart,
+    GrDeviceSetFog(GR_DEFAULT_DEVICE, settings.fogColor | 0xFF000000, settings.fogStart,
                    settings.fogEnd * env.distanceScale);
 }
 static void ApplyHaze(const EnvSettings & settings) {
-    GrDeviceSetHaze(nullptr, -settings.hazeStart, -settings.hazeEnd);
+    GrDeviceSetHaze(GR_DEFAULT_DEVICE, -settings.hazeStart, -settings.hazeEnd);
 }
 
 // --- Creation ---------------------------------------------------------------------------------------
@@ -64,8 +64,8 @@ Environment * EnvLoad(const Rect2f & mapRect, MsReader data, const MapFileNames 
 void EnvDestroy(Environment * environment) {
     if (!environment) return;
     delete environment;
-    GrDeviceSetFog(nullptr, 0, 0, 0);  // no fog
-    GrDeviceSetHaze(nullptr, 0, 0);
+    GrDeviceSetFog(GR_DEFAULT_DEVICE, 0, 0, 0);  // no fog
+    GrDeviceSetHaze(GR_DEFAULT_DEVICE, 0, 0);
     PostProcReset();
 }
 

@@ -38,7 +38,7 @@ EnvFireworks::EnvFireworks(const MapFireworks & params)
         GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG;
     constexpr u32 TEXTURE_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR |
                                   GR_TEXFLAG_VERTEX_ALPHA | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
-    GrLightSetDirection(m_light, {0, 0, 1});
+    GrLightSetDirection(m_light, {0, 0, 1}, GR_WORLD_SPACE);
     HGrGeoset geosets[PARTICLE_KINDS];
     HGrMaterial materials[PARTICLE_KINDS];
     MaterialOwner materialOwners[PARTICLE_KINDS];
@@ -49,8 +49,8 @@ EnvFireworks::EnvFireworks(const MapFireworks & params)
         const GrTexOp op = kind == KIND_SMOKE ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_ADD_BY_ALPHA;
         m_dynasets[kind] = GrDynasetCreate(ENV_VERTEX_FVF);
         materialOwners[kind] =
-            GrMaterialCreate(1, textures, &op, &TEXTURE_FLAGS, nullptr, nullptr, MATERIAL_FLAGS,
-                             kind == KIND_SMOKE ? SMOKE_SORT_ORDER : SPARK_SORT_ORDER);
+            GrMaterialCreate(1, textures, &op, &TEXTURE_FLAGS, GR_SAME_TEX_COORDS, GR_SAME_TEX_TRANSFORM,
+                             MATERIAL_FLAGS, kind == KIND_SMOKE ? SMOKE_SORT_ORDER : SPARK_SORT_ORDER);
         geosets[kind] = m_dynasets[kind].Get(), materials[kind] = materialOwners[kind];
     }
     m_model = GrModelCreate(PARTICLE_KINDS, geosets, materials);
@@ -202,7 +202,7 @@ void EnvFireworks::UpdateParticles(f32 seconds) {
 
 void EnvFireworks::UpdateLight(const Particle & particle, f32 strength) {
     constexpr f32 MAX_INTENSITY = 2;
-    GrLightSetDirection(m_light, MathNormalizeCopy(-particle.position));
+    GrLightSetDirection(m_light, MathNormalizeCopy(-particle.position), GR_WORLD_SPACE);
     GrLightSetColor(m_light, particle.color, MAX_INTENSITY * strength);
 }
 

@@ -18,7 +18,7 @@ EnvLight::EnvLight(const Rect2f & mapRect, const EnvSettings & settings)
           GrLightCreate(GR_LIGHT_DIRECTIONAL, settings.sunColor, settings.sunIntensity),
           GrLightCreateInZone(m_sunZone, GR_LIGHT_DIRECTIONAL, settings.sunColor, settings.sunIntensity)} {
     for (const HGrLight sun : m_sunLights) {
-        GrLightSetDirection(sun, m_sunDirection);
+        GrLightSetDirection(sun, m_sunDirection, GR_WORLD_SPACE);
         GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
     }
     GrLightZoneSetPartition(nullptr, mapRect, LIGHT_CELL_TILES);
@@ -34,7 +34,7 @@ void EnvLight::Update(const Coord3f & viewDirection, const EnvSettings & previou
     for (const HGrLight sun : m_sunLights) {
         if (isSunChanged) GrLightSetColor(sun, settings.sunColor, settings.sunIntensity);
         if (isAmbientChanged) GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
-        if (settings.sunAngle != previous.sunAngle) GrLightSetDirection(sun, m_sunDirection);
+        if (settings.sunAngle != previous.sunAngle) GrLightSetDirection(sun, m_sunDirection, GR_WORLD_SPACE);
     }
     if (isSunChanged) GrLightSetColor(m_fillLight, GR_WHITE, settings.sunIntensity * FILL_LIGHT_RATIO);
 
@@ -43,8 +43,10 @@ void EnvLight::Update(const Coord3f & viewDirection, const EnvSettings & previou
     const f32 length = std::hypot(viewDirection.x, viewDirection.y);
     const Coord3f axis =
         length > 1e-4f ? Coord3f{viewDirection.y / length, -viewDirection.x / length, 0} : Coord3f{1, 0, 0};
-    GrLightSetDirection(m_fillLight, MathRotateAxis({-viewDirection.x, -viewDirection.y, -viewDirection.z},
-                                                    axis, FILL_LIGHT_ANGLE));
+    GrLightSetDirection(
+        m_fillLight,
+        MathRotateAxis({-viewDirection.x, -viewDirection.y, -viewDirection.z}, axis, FILL_LIGHT_ANGLE),
+        GR_WORLD_SPACE);
 }
 
 void EnvLight::SelectZone(u32 zone) const {

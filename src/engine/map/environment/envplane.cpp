@@ -53,7 +53,8 @@ static HGrTexture CreateMaskTexture(const TerrainRecord * terrain, f32 height, f
         }
     }
     constexpr u32 FILLED_LEVELS = 1;
-    GrImageBuildMips(bits, nullptr, GR_FORMAT_A8, dims, FILLED_LEVELS, levels, 0);
+    constexpr f32 SHARPNESS = 0;
+    GrImageBuildMips(bits, IMG_NO_PALETTE, GR_FORMAT_A8, dims, FILLED_LEVELS, levels, SHARPNESS);
     return GrTextureCreate(bits, GR_FORMAT_A8, dims, levels, GR_TEXTURE_TRANSFER_OWNERSHIP);
 }
 

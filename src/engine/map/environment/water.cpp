@@ -79,9 +79,9 @@ void MapWaterSetPerturbTexture(MapWater * water, const char16_t * name) {
 // Returns true if the texture was replaced.
 static bool ResizeReflectionIfNeeded(MapWater * water) {
     constexpr u32 MIN_VIDEO_MEMORY = 0x4000000;
-    if (GrDeviceGetMetric(nullptr, GR_METRIC_VIDEO_MEMORY) < MIN_VIDEO_MEMORY) water->quality = 0;
-    const u32 width = GrDeviceGetMetric(nullptr, GR_METRIC_CX),
-              height = GrDeviceGetMetric(nullptr, GR_METRIC_CY);
+    if (GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_VIDEO_MEMORY) < MIN_VIDEO_MEMORY) water->quality = 0;
+    const u32 width = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CX),
+              height = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CY);
     Coord2u dims = {4, 4};
     if (width >= 2 && height >= 2) {
         const u32 shift = water->quality ? 0 : 1;
@@ -94,7 +94,7 @@ static bool ResizeReflectionIfNeeded(MapWater * water) {
     water->reflectionDims = dims;
     water->reflection = GrTextureCreateOcclusionQueryTarget(dims);
     const HGrTexture textures[] = {water->reflection};
-    GrDevicePreloadTextures(nullptr, 1, textures);
+    GrDevicePreloadTextures(GR_DEFAULT_DEVICE, 1, textures);
     return true;
 }
 
@@ -249,10 +249,10 @@ void MapWaterRenderReflection(MapWater * water, const TArray<HGrModel> & models)
     if (!water->reflection) return;
     // Keeps what is above the water, and one unit below it.
     const GrFloat4 surfacePlane = {{0, 0, -1, water->surfaceZ + 1}};
-    GrDeviceSetRenderTarget(nullptr, water->reflection);
-    GrDeviceSetClipPlanes(nullptr, 1, &surfacePlane);
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
-    GrDeviceDrawModels(nullptr, models.Count(), models.Data());
-    GrDeviceSetRenderTarget(nullptr, nullptr);
-    GrDeviceSetClipPlanes(nullptr, 0, nullptr);  // removes the plane
+    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, water->reflection);
+    GrDeviceSetClipPlanes(GR_DEFAULT_DEVICE, 1, &surfacePlane);
+    GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
+    GrDeviceDrawModels(GR_DEFAULT_DEVICE, models.Count(), models.Data());
+    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, nullptr);
+    GrDeviceSetClipPlanes(GR_DEFAULT_DEVICE, 0, nullptr);  // removes the plane
 }

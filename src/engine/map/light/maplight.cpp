@@ -34,7 +34,7 @@ bool MapLightLoad(MapLightLayer * layer, MsReader data) {
 
 u32 MapLightAdd(MapLightLayer * layer, const MapLightRecord & light) {
     const HGrLight handle = GrLightCreate(GR_LIGHT_OMNI, light.color, light.intensity);
-    GrLightSetPosition(handle, light.position);
+    GrLightSetPosition(handle, light.position, GR_WORLD_SPACE);
     GrLightSetRange(handle, light.rangeStart, light.rangeEnd);
     return layer->lights.Add(handle);
 }

@@ -110,10 +110,10 @@ static HGrMaterial CreateMaterial(const ShoreChain & chain, u32 transformIndex) 
          GR_TEXOP_MODULATE, TEXTURE_FLAGS, 0, transform},
         {GR_STAGE_CONSTANT_COLOR | GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_MODULATE, GR_TEXOP_MODULATE}};
     MaterialOwner material = GrMaterialCreateStages(stages, OP, GR_MATERIAL_NO_DEPTH_WRITE, SORT_ORDER);
-    if (material && GrDeviceValidateMaterial(nullptr, material)) return material.Take();
+    if (material && GrDeviceValidateMaterial(GR_DEFAULT_DEVICE, material)) return material.Take();
     const HGrTexture textures[] = {texture};
     constexpr u32 SINGLE_LAYER_FLAGS = TEXTURE_FLAGS | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA;
-    return GrMaterialCreate(1, textures, &OP, &SINGLE_LAYER_FLAGS, nullptr, &transform,
+    return GrMaterialCreate(1, textures, &OP, &SINGLE_LAYER_FLAGS, GR_SAME_TEX_COORDS, &transform,
                             GR_MATERIAL_NO_DEPTH_WRITE, SORT_ORDER);
 }
 

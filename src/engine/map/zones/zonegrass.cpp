@@ -211,7 +211,7 @@ void ZoneGrass::UpdateWind(f32 seconds, f32 wind) {
     if (!m_hasPlants) return;
     m_windPhase = std::fmod(m_windPhase + seconds * wind, 1.0f);
     const auto setConstant = [](const char * name, const GrFloat4 & value) {
-        GrDeviceSetMaterialConstant(nullptr, GrMaterialConstantGetIndex(name), value);
+        GrDeviceSetMaterialConstant(GR_DEFAULT_DEVICE, GrMaterialConstantGetIndex(name), value);
     };
     setConstant("zoneWind", {{m_windPhase, BEND_X, BEND_Y, 0}});
     setConstant("zoneLight", {{1 / MAP_CHUNK_SIZE, -1 / MAP_CHUNK_SIZE, -m_mapRect.x0 / MAP_CHUNK_SIZE,

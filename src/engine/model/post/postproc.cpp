@@ -138,8 +138,8 @@ public:
     HGrTexture Scene() const { return m_scene; }
     void ResizeTargets();  // resizes the targets to the size of the screen
     bool CopyScreen(HGrTexture texture) {
-        GrDeviceEndSubFrame(nullptr);
-        return GrDeviceCopyBackBuffer(nullptr, texture);
+        GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
+        return GrDeviceCopyBackBuffer(GR_DEFAULT_DEVICE, texture);
     }
     void Apply(const PostState & state);
 
@@ -180,7 +180,7 @@ static void SetConstant(PostConstant constant, const GrFloat4 & value) {
     u32 & index = s_indexes[constant];
     constexpr u32 REGISTER_COUNT = 1;
     if (!index) index = GrMaterialConstantRegister(NAMES[constant], REGISTER_COUNT);
-    GrDeviceSetMaterialConstant(nullptr, index, value);
+    GrDeviceSetMaterialConstant(GR_DEFAULT_DEVICE, index, value);
 }
 
 static HGrTexture CreateTarget() { return GrTextureCreateRenderTarget({BLOOM_DOWNSCALE, BLOOM_DOWNSCALE}); }
@@ -214,8 +214,8 @@ HGrModel CPostChain::CreateQuad(const GrBuiltinMaterial & source,
 }
 
 void CPostChain::ResizeTargets() {
-    const Coord2u dims = {std::max(1u, GrDeviceGetMetric(nullptr, GR_METRIC_CX)),
-                          std::max(1u, GrDeviceGetMetric(nullptr, GR_METRIC_CY))};
+    const Coord2u dims = {std::max(1u, GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CX)),
+                          std::max(1u, GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CY))};
     if (dims == m_dims) return;
     m_dims = dims;
     m_hasPreviousFrame = false;
@@ -234,9 +234,9 @@ static GrFloat4 GetTexelSize(const Coord2u & dims) {
 void CPostChain::DrawPass(HGrModel quad, HGrTexture target) {
     const GrFloat4 texelSize = GetTexelSize(target ? m_bloomDims : m_dims);
     SetConstant(CONSTANT_HALF_TEXEL, {{texelSize.v[0] / 2, texelSize.v[1] / 2}});
-    GrDeviceSetRenderTarget(nullptr, target, !target);  // only the screen has a depth buffer
-    GrDeviceDrawModels(nullptr, 1, &quad);
-    GrDeviceEndSubFrame(nullptr);
+    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, target, !target);  // only the screen has a depth buffer
+    GrDeviceDrawModels(GR_DEFAULT_DEVICE, 1, &quad);
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
 }
 
 void CPostChain::RenderBloom() {
@@ -290,8 +290,8 @@ static bool ArePostEffectsSupported() {
     static constexpr u32 RENDER_TARGETS = 0x80000, ANY_TEXTURE_SIZE = 0x4000;  // bits of GR_METRIC_CAPS
     static constexpr u32 REQUIRED_CAPS = RENDER_TARGETS | ANY_TEXTURE_SIZE, MIN_VIDEO_MEMORY = 32 << 20;
     return GrDeviceIsCreated() &&
-           (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & REQUIRED_CAPS) == REQUIRED_CAPS &&
-           GrDeviceGetMetric(nullptr, GR_METRIC_VIDEO_MEMORY) >= MIN_VIDEO_MEMORY;
+           (GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & REQUIRED_CAPS) == REQUIRED_CAPS &&
+           GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_VIDEO_MEMORY) >= MIN_VIDEO_MEMORY;
 }
 
 void PostProcEnable() {
@@ -310,15 +310,16 @@ HGrTexture PostProcGetTarget(u32 target) {
 }
 
 void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const HGrModel * secondModels,
-                    bool clearsColor, u32 clearColor) {
+                    PostBackground background, u32 clearColor) {
     // Also clears the stencil buffer: the GPU can then skip hidden pixels early.
-    const u32 clearFlags = DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL | (clearsColor ? u32{DDI_CLEAR_COLOR} : 0);
-    GrDeviceClear(nullptr, clearFlags, clearColor);
-    GrDeviceDrawModels(nullptr, count, models);
+    const u32 clearFlags =
+        DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL | (background == POST_CLEAR ? u32{DDI_CLEAR_COLOR} : 0);
+    GrDeviceClear(GR_DEFAULT_DEVICE, clearFlags, clearColor);
+    GrDeviceDrawModels(GR_DEFAULT_DEVICE, count, models);
     if (s_chain) s_chain->ResizeTargets();
     if (secondCount) {  // their materials can use the image of the first models
         if (s_chain) s_chain->CopyScreen(s_chain->Scene());
-        GrDeviceDrawModels(nullptr, secondCount, secondModels);
+        GrDeviceDrawModels(GR_DEFAULT_DEVICE, secondCount, secondModels);
     }
     const bool hasEffect = s_state.bloom > 0 || ChangesColors(s_state);
     if (s_chain && hasEffect && s_chain->CopyScreen(s_chain->Scene())) s_chain->Apply(s_state);

@@ -6,7 +6,7 @@
 // neutral.
 //
 //     PostProcUpdate(seconds);                                          // each frame
-//     PostProcRender(list.Count(), list.Data(), 0, nullptr, true, clearColor);
+//     PostProcRender(list.Count(), list.Data(), 0, nullptr, POST_CLEAR, clearColor);
 //
 // Only for the rendering thread.
 #pragma once
@@ -21,9 +21,13 @@ void PostProcDisable();
 void PostProcReset();              // resets all settings to neutral
 void PostProcUpdate(f32 seconds);  // advances the transition of the temporary effects
 
+enum PostBackground : bool {
+    POST_KEEP,
+    POST_CLEAR,
+};
 // Renders both lists in order. Materials of the second list can use POST_TARGET_SCENE, the image of the first one.
 void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const HGrModel * secondModels,
-                    bool clearsColor, u32 clearColor);
+                    PostBackground background, u32 clearColor);
 
 constexpr u32 POST_TARGET_SCENE = 3;       // the image of the first list
 HGrTexture PostProcGetTarget(u32 target);  // owned by this module, do not close; null while inactive

@@ -148,7 +148,7 @@ HGrMaterial TrnTex::CreateMaterial(HGrTexture colors, TrnPart part) const {
 // --- Constants --------------------------------------------------------------------------------------
 
 static void SetConstant(const char * name, const GrFloat4 & value) {
-    GrDeviceSetMaterialConstant(nullptr, GrMaterialConstantGetIndex(name), value);
+    GrDeviceSetMaterialConstant(GR_DEFAULT_DEVICE, GrMaterialConstantGetIndex(name), value);
 }
 
 void TrnTexSetLightConstants(const MapEnvLight & light, const Coord3f & sunDirection) {

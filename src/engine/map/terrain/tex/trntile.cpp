@@ -76,7 +76,7 @@ static ImageOwner DecodeImage(u32 bytes, const void * data, Coord2u dims, u32 mi
     GrFormat format;
     u32 foundLevels;
     Coord2u foundDims;
-    if (!GrImageDecode(data, bytes, decoded.Out(), nullptr, &format, &foundDims, &foundLevels) ||
+    if (!GrImageDecode(data, bytes, decoded.Out(), IMG_NO_PALETTE, &format, &foundDims, &foundLevels) ||
         format != GR_FORMAT_DXT3 || foundDims != dims || foundLevels < minLevels)
         return nullptr;
     return decoded;
@@ -158,7 +158,7 @@ static ImageOwner BuildPieces(ImgBits image) {
     constexpr i32 LAST_QUADRANT = 3;
     const ImgBits source = image + PIECE_SOURCE_LEVEL;
     const ImageOwner rotated = ImgAlloc(GR_FORMAT_DXT3, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS);
-    GrImageBlt(rotated, nullptr, GR_FORMAT_DXT3, source, nullptr, GR_FORMAT_DXT3, SOURCE_DIMS,
+    GrImageBlt(rotated, IMG_NO_PALETTE, GR_FORMAT_DXT3, source, IMG_NO_PALETTE, GR_FORMAT_DXT3, SOURCE_DIMS,
                TRN_PIECE_MIP_LEVELS);
     // Flipped in both directions, the image is rotated by 180 degrees.
     ImgFlip(rotated, GR_FORMAT_DXT3, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS, true, true);
@@ -184,7 +184,8 @@ static ImageOwner BuildPieces(ImgBits image) {
 // Transparent texels count fully, because the lowest layer of a tile ignores alpha.
 static void BuildMipLevels(ImgBits image) {
     const ImageOwner argb = ImgAlloc(GR_FORMAT_ARGB8888, IMAGE_DIMS, 1);
-    GrImageBlt(argb, nullptr, GR_FORMAT_ARGB8888, image, nullptr, GR_FORMAT_DXT3, IMAGE_DIMS, 1);
+    GrImageBlt(argb, IMG_NO_PALETTE, GR_FORMAT_ARGB8888, image, IMG_NO_PALETTE, GR_FORMAT_DXT3, IMAGE_DIMS,
+               1);
     u8 * data = argb[0];
     for (u32 level = 1; level < TRN_TILE_MIP_LEVELS; ++level) {
         const u32 side = TRN_TILE_TEX_SIDE >> level, rowBytes = 2 * side * 4;
@@ -193,8 +194,8 @@ static void BuildMipLevels(ImgBits image) {
             data[i] =
                 static_cast<u8>((source[0] + source[4] + source[rowBytes] + source[rowBytes + 4] + 2) / 4);
         }
-        GrImageBlt(image + level, nullptr, GR_FORMAT_DXT3, argb, nullptr, GR_FORMAT_ARGB8888, {side, side},
-                   1);
+        GrImageBlt(image + level, IMG_NO_PALETTE, GR_FORMAT_DXT3, argb, IMG_NO_PALETTE, GR_FORMAT_ARGB8888,
+                   {side, side}, 1);
     }
 }
 
@@ -214,15 +215,16 @@ bool TrnTileBloat(u32 bytes, const void * data, TArray<u8> * output) {
     if (!image) return false;
     BuildMipLevels(image);
     const u32 begin = output->Count();
-    if (!GrImageEncode(output, u"yttx", image, nullptr, GR_FORMAT_DXT3, IMAGE_DIMS, TRN_TILE_MIP_LEVELS))
+    if (!GrImageEncode(output, u"yttx", image, IMG_NO_PALETTE, GR_FORMAT_DXT3, IMAGE_DIMS,
+                       TRN_TILE_MIP_LEVELS))
         return false;
 
     const Trailer trailer = {output->Count() - begin, 0, TRAILER_TAG};
     const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_TERRAIN_TEXTURE);
     const ImageOwner pieces = BuildPieces(image);
     TArray<u8> * chunk = RiffWriteChunkBegin(riff, CHUNK_PIECES);
-    const bool isWritten =
-        GrImageEncode(chunk, u"dds", pieces, nullptr, GR_FORMAT_DXT3, SHEET_DIMS, TRN_PIECE_MIP_LEVELS);
+    const bool isWritten = GrImageEncode(chunk, u"dds", pieces, IMG_NO_PALETTE, GR_FORMAT_DXT3, SHEET_DIMS,
+                                         TRN_PIECE_MIP_LEVELS);
     RiffWriteChunkEnd(riff, CHUNK_PIECES);
     MemStore(RiffWriteChunkBegin(riff, CHUNK_COLOR)->AddUninit(sizeof(u16)), GetAverageColor(image));
     RiffWriteChunkEnd(riff, CHUNK_COLOR);
