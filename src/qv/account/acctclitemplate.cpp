@@ -289,7 +289,7 @@ TemplateResult AcctCliTemplateGet(u32 id, TemplateBuild * build) {
         HostFileOpen(GetFilePath(entry->type, entry->path).c_str(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
     if (!file) return TEMPLATE_BAD_FILE;
     char fileText[MAX_BYTES];
-    const usize byteCount = HostFileRead(file, 0, fileText, MAX_BYTES);
+    const usize byteCount = HostFileRead(file, HOST_FILE_START, fileText, MAX_BYTES);
     std::u16string code;
     for (usize i = 0; i < byteCount; ++i)
         if (static_cast<u8>(fileText[i]) > ' ') code += static_cast<u8>(fileText[i]);

@@ -123,26 +123,25 @@ void AvCinematicBegin() {
 void AvCinematicEnd() {
     ManagerSetForceOpaque(false);
     AvShow();
-    constexpr bool isReset = false;
     constexpr f32 OPAQUE = 1;
-    constexpr u32 IMMEDIATELY = 0;
+    constexpr u32 FADE_MS = 0;
     TArray<u32> agents;
     ManagerEnumChars(&agents);
     for (const u32 agent : agents) {
         AvCharEndSpecial(agent);
-        AvCharFadeTo(agent, OPAQUE, IMMEDIATELY);  // a skipped cinematic may leave characters invisible
-        AvCharRefreshCostume(agent, isReset);
+        AvCharFadeTo(agent, OPAQUE, FADE_MS);  // a skipped cinematic may leave characters invisible
+        AvCharRefreshCostume(agent);
     }
     AvShadowSetDetail(s_state.savedShadowDetail);
 }
 
 // Cinematics lower the detail of shadows. A setting changed meanwhile takes effect afterwards.
-u32 AvPrefGet(AvPref) { return ManagerIsForceOpaque() ? s_state.savedShadowDetail : AvShadowGetDetail(); }
-void AvPrefSet(AvPref, u32 value) {  // the only preference is the detail of the shadows
+u32 AvGetShadowPref() { return ManagerIsForceOpaque() ? s_state.savedShadowDetail : AvShadowGetDetail(); }
+void AvSetShadowPref(u32 detail) {
     if (ManagerIsForceOpaque())
-        s_state.savedShadowDetail = value;
+        s_state.savedShadowDetail = detail;
     else
-        AvShadowSetDetail(value);
+        AvShadowSetDetail(detail);
 }
 
 // --- Creating views -----------------------------------------------------------------------------------
@@ -200,15 +199,13 @@ void AvSetBaseAlpha(u32 agent, u32 alpha) {
 
 void AvSetFocus(u32 agent) {
     const bool isObservingOther = agent != CharCliPlayerGetAgent(MissionCliGetPlayerId());
-    constexpr u32 NO_MARKER = 0;
-    ManagerSetFocus(agent, NO_MARKER, isObservingOther);
+    ManagerSetFocus({.agent = agent, .isObservingOther = isObservingOther});
     FrameBroadcast(FocusChanged{agent});
 }
 void AvSetFocusMarker(u32 marker) {
-    constexpr bool IS_OBSERVING_OTHER = true;
     MapMarker mapMarker;
     if (!CharCliMarkerGet(marker, &mapMarker)) return;
-    ManagerSetFocus(NO_AGENT, marker, IS_OBSERVING_OTHER);
+    ManagerSetFocus({.marker = marker, .isObservingOther = true});
     ManagerSetFocusPoint(AvMapPoint({mapMarker.point.x, mapMarker.point.y, mapMarker.point.plane}));
     FrameBroadcast(MarkerFocused{marker, mapMarker.point, mapMarker.color});
 }

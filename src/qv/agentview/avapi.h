@@ -31,11 +31,8 @@ bool AvIsShown();
 void AvCinematicBegin();  // hides names, and makes all agents opaque
 void AvCinematicEnd();
 
-enum AvPref : u32 {
-    AV_PREF_SHADOWS,  // 0 to 4
-};
-u32 AvPrefGet(AvPref pref);
-void AvPrefSet(AvPref pref, u32 value);
+u32 AvGetShadowPref();  // 0 to 4
+void AvSetShadowPref(u32 detail);
 void AvSetSkillTextFlag(bool isOn);  // floating numbers show the skill's name
 
 // --- Creating and destroying views ------------------------------------------------------------------

@@ -29,8 +29,12 @@ struct AvStatValues {
 AvStatValues AvGetEnergy(u32 agent);
 AvStatValues AvGetHealth(u32 agent);
 
-u32 AvGetNameColor(u32 agent, bool isLight);  // ARGB
-u32 AvGetLevel(u32 agent);                    // or AV_LEVEL_UNKNOWN
+enum AvNameTone : u32 {
+    AV_NAME_NORMAL,
+    AV_NAME_LIGHT
+};
+u32 AvGetNameColor(u32 agent, AvNameTone tone = AV_NAME_NORMAL);  // ARGB
+u32 AvGetLevel(u32 agent);                                        // or AV_LEVEL_UNKNOWN
 PlayerId AvGetPlayerId(u32 agent);
 void AvGetProfessions(u32 agent, u32 * primary, u32 * secondary);
 CharAllegiance AvGetAllegiance(u32 agent);  // 7: no view
@@ -134,7 +138,7 @@ void AvCharFadeTo(u32 agent, f32 opacity, u32 ms);
 void AvCharEquip(u32 agent, u32 slot, u32 item);  // CpsSlot
 void AvCharUnequip(u32 agent, u32 slot);
 // Equips the hand items again. isReset: empties the hands.
-void AvCharRefreshCostume(u32 agent, bool isReset);
+void AvCharRefreshCostume(u32 agent, bool isReset = false);
 void AvCharRedye(u32 agent);  // after a change of its class or dyes
 void AvCharBindComposite(u32 agent);
 void AvCharTransform(u32 agent, u32 charClass);

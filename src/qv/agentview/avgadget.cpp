@@ -120,9 +120,8 @@ void CAvGadget::ApplyTeamColors() {
         ModelGetBlitTexture(m_model, MODEL_BLIT_TABARD, modelTexture.Out(), fileTexture.Out());
     const GuildTabard * const tabard = showsTabard && m_party ? MissionCliGetPartyTabard(m_party) : nullptr;
     if (tabard) {
-        constexpr bool isHighResolution = true;
-        const HandleOwner<HGrTexture> tabardTexture = CpsCreateEmblemTexture(isHighResolution);
-        CpsPaintEmblem(tabardTexture, isHighResolution, m_teamColor, tabard);
+        const HandleOwner<HGrTexture> tabardTexture = CpsCreateEmblemTexture();
+        CpsPaintEmblem(tabardTexture, m_teamColor, tabard);
         return ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, tabardTexture);
     }
     const u32 blit = showsTabard ? MODEL_BLIT_TABARD : MODEL_BLIT_DYE;
@@ -136,8 +135,7 @@ void AvGadgetSetTeamColor(u32 agent, u32 teamColor) {
 }
 void AvGadgetSetTeam(u32 agent, u32 team) {
     CAvGadget * const view = FindGadget(agent);
-    constexpr u32 FIRST_PARTY = 0;
-    const u32 party = MissionCliGetTeamPartyId(team, FIRST_PARTY);
+    const u32 party = MissionCliGetTeamPartyId(team);
     if (view && party) view->SetTeam(party, MissionCliGetPartyTeamColor(party));
 }
 
@@ -149,8 +147,7 @@ void AvGadgetSetDisabled(u32 agent, bool isDisabled) {
     CAvGadget * const view = FindGadget(agent);
     if (!view) return;
     view->SetFlags(AV_FLAG_GADGET_DISABLED, isDisabled);
-    constexpr bool isRemembered = false;
-    if (isDisabled) AvSelectOnViewRemoved(agent, isRemembered);
+    if (isDisabled) AvSelectOnViewRemoved(agent);
     ManagerRefreshMasks(view);
 }
 

@@ -202,14 +202,14 @@ u32 AvGetFocusAgent() { return ManagerFindAgent(s_manager.focusAgent) ? s_manage
 u32 AvGetFocusMarker() { return s_manager.focusMarker; }
 bool ManagerIsObservingOther() { return s_manager.isObservingOther; }
 
-void ManagerSetFocus(u32 agent, u32 marker, bool isObservingOther) {
+void ManagerSetFocus(const AvFocus & focus) {
     CAvView * const oldView = ManagerFindAgent(s_manager.focusAgent);
-    CAvView * const newView = ManagerFindAgent(agent);
+    CAvView * const newView = ManagerFindAgent(focus.agent);
     AvCharSetFocus(s_manager.focusAgent, false);
-    AvCharSetFocus(agent, true);
-    s_manager.focusAgent = agent;
-    s_manager.focusMarker = marker;
-    s_manager.isObservingOther = isObservingOther;
+    AvCharSetFocus(focus.agent, true);
+    s_manager.focusAgent = focus.agent;
+    s_manager.focusMarker = focus.marker;
+    s_manager.isObservingOther = focus.isObservingOther;
     for (CAvView * view : {oldView, newView})
         if (view) ManagerRefreshMasks(view);
     AvItemRefreshLabels();

@@ -42,9 +42,9 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
     // Tolerance of the mouse per unit of distance, before and while the agent is under it
     constexpr f32 ENTER_SPREAD = 0.025f, LEAVE_SPREAD = 0.125f;
     constexpr f32 EXACT = 0, TOLERANT = 0.01f;  // slopes for IntersectRenderables
-    const Coord3f origin = GrTransformViewToWorldPoint(screen.x, screen.y, false);
-    const AvRay ray = {origin,
-                       MathNormalizeCopy(GrTransformViewToWorldPoint(screen.x, screen.y, true) - origin)};
+    const Coord3f origin = GrTransformViewToWorldPoint(screen.x, screen.y, GR_NEAR_PLANE);
+    const AvRay ray = {
+        origin, MathNormalizeCopy(GrTransformViewToWorldPoint(screen.x, screen.y, GR_FAR_PLANE) - origin)};
     f32 length = MAX_DISTANCE;
     MapQueryTerrainRay(ray.origin, ray.direction, &length);
     length = std::min(length, MAX_DISTANCE);
@@ -104,7 +104,10 @@ void AvTargetReset() {
     s_cycle.currentTarget = 0;
     s_cycle.visitedAgents.Clear();
 }
-constexpr bool FORWARD = true, BACKWARD = false;  // directions of the cycle
+enum CycleDirection {
+    FORWARD,
+    BACKWARD
+};
 
 static bool StartCycle(AvMask mask) {  // false: no focus, so no distances
     if (!AvGetFocusAgent()) return false;
@@ -135,47 +138,49 @@ static u32 FindVisitedIndex(u32 agent) {  // the number of visited agents: not f
     while (index < s_cycle.visitedAgents.Count() && s_cycle.visitedAgents[index] != agent) ++index;
     return index;
 }
-static u32 SetCurrentTarget(u32 agent, bool isForward) {  // adds it at the end or start of the cycle
+// Adds it at the end or start of the cycle.
+static u32 SetCurrentTarget(u32 agent, CycleDirection direction) {
     const u32 index = FindVisitedIndex(agent);
     if (index < s_cycle.visitedAgents.Count()) s_cycle.visitedAgents.Delete(index);
-    s_cycle.visitedAgents.Insert(isForward ? s_cycle.visitedAgents.Count() : 0, agent);
+    s_cycle.visitedAgents.Insert(direction == FORWARD ? s_cycle.visitedAgents.Count() : 0, agent);
     return s_cycle.currentTarget = agent;
 }
 
 // Returns the first visited agent from the index on that is still a candidate, and removes the others on the way.
-static u32 FindVisitedCandidate(u32 index, bool isForward) {
+static u32 FindVisitedCandidate(u32 index, CycleDirection direction) {
     while (index < s_cycle.visitedAgents.Count()) {
         const u32 agent = s_cycle.visitedAgents[index];
         if (IsCandidate(agent)) return agent;
         s_cycle.visitedAgents.Delete(index);
-        if (!isForward) --index;
+        if (direction == BACKWARD) --index;
     }
     return 0;
 }
 
-static u32 FindUnvisitedCandidate(bool isForward) {
+static u32 FindUnvisitedCandidate(CycleDirection direction) {
     u32 bestTarget = 0;
     f32 bestScore = 0;
     for (u32 agent = 1; agent < ManagerGetAgentEnd(); ++agent) {
         const f32 score = ScoreTarget(agent);
         if (score == INFINITE || FindVisitedIndex(agent) < s_cycle.visitedAgents.Count()) continue;
-        if (bestTarget && (isForward ? score > bestScore : score < bestScore)) continue;
+        if (bestTarget && (direction == FORWARD ? score > bestScore : score < bestScore)) continue;
         bestTarget = agent;
         bestScore = score;
     }
     return bestTarget;
 }
 
-static u32 CycleTarget(AvMask mask, bool isForward) {
+static u32 CycleTarget(AvMask mask, CycleDirection direction) {
+    const bool isForward = direction == FORWARD;
     if (!StartCycle(mask)) return 0;
     const u32 previous = s_cycle.currentTarget, index = FindVisitedIndex(previous);
     if (previous)
-        if (const u32 agent = FindVisitedCandidate(isForward ? index + 1 : index - 1, isForward))
+        if (const u32 agent = FindVisitedCandidate(isForward ? index + 1 : index - 1, direction))
             return s_cycle.currentTarget = agent;
-    if (const u32 agent = FindUnvisitedCandidate(isForward)) return SetCurrentTarget(agent, isForward);
+    if (const u32 agent = FindUnvisitedCandidate(direction)) return SetCurrentTarget(agent, direction);
     const u32 agent =
-        previous ? FindVisitedCandidate(isForward ? 0 : s_cycle.visitedAgents.Count() - 1, isForward) : 0;
-    return agent ? SetCurrentTarget(agent, isForward) : s_cycle.currentTarget = 0;
+        previous ? FindVisitedCandidate(isForward ? 0 : s_cycle.visitedAgents.Count() - 1, direction) : 0;
+    return agent ? SetCurrentTarget(agent, direction) : s_cycle.currentTarget = 0;
 }
 
 static bool ProjectToScreen(const CAvView & view, Coord2f * screen) {  // false: behind the camera

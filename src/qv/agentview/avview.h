@@ -214,7 +214,11 @@ void AvLogCoded(const CodedChar * name, const char * text);  // logs the text wi
 
 bool ManagerIsForceOpaque();  // during cinematics
 void ManagerSetForceOpaque(bool isOn);
-void ManagerSetFocus(u32 agent, u32 marker, bool isObservingOther);  // other than the player's own character
+struct AvFocus {
+    u32 agent = 0, marker = 0;      // 0: none
+    bool isObservingOther = false;  // other than the player's own character
+};
+void ManagerSetFocus(const AvFocus & focus);
 void ManagerRefreshAllMasks();
 
 // --- Target selection (avselect.cpp, avtarget.cpp) --------------------------------------------------
@@ -223,9 +227,9 @@ void AvSelectInit();
 void AvSelectShutdown();
 void AvSelectUpdate(f32 seconds);
 void AvSelectOnViewCreated(u32 agent);
-void AvSelectOnViewRemoved(u32 agent, bool isRemembered);  // or is no longer selectable
-void AvSelectRefresh(u32 agent);                           // after death, resurrection or a change of team
-void AvSelectSuspend(bool isSuspended);                    // while the views are hidden
+void AvSelectOnViewRemoved(u32 agent, bool isRemembered = false);  // or is no longer selectable
+void AvSelectRefresh(u32 agent);         // after death, resurrection or a change of team
+void AvSelectSuspend(bool isSuspended);  // while the views are hidden
 HMapOverlay AvSelectCreateRing(f32 radius, u32 style);
 void AvTargetReset();  // restarts the cycle through targets
 void AvTargetForget(u32 agent);

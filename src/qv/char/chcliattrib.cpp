@@ -153,10 +153,10 @@ void CharCliForgetAttribs(u32 agent) { TopicState<AttribState>().attribsByAgent.
 
 // --- requests ---
 
-constexpr bool INCREASE = true, DECREASE = false;
 template <class Message>
-static bool ChangeByOneLevel(u32 agent, u32 attribute, bool isIncrease) {
+static bool ChangeByOneLevel(u32 agent, u32 attribute) {
     constexpr usize MAX_PENDING = 256;
+    constexpr bool isIncrease = std::is_same_v<Message, AttribIncrease>;
     Attribs * attribs = FindAttribs(agent);
     if (!attribs || attribs->pendingChanges.size() >= MAX_PENDING) return false;
     AttribState & state = TopicState<AttribState>();
@@ -172,10 +172,10 @@ static bool ChangeByOneLevel(u32 agent, u32 attribute, bool isIncrease) {
     return true;
 }
 bool CharCliAttribIncrease(u32 agent, u32 attribute) {
-    return ChangeByOneLevel<AttribIncrease>(agent, attribute, INCREASE);
+    return ChangeByOneLevel<AttribIncrease>(agent, attribute);
 }
 bool CharCliAttribDecrease(u32 agent, u32 attribute) {
-    return ChangeByOneLevel<AttribDecrease>(agent, attribute, DECREASE);
+    return ChangeByOneLevel<AttribDecrease>(agent, attribute);
 }
 
 bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes, const u32 * baseLevels) {

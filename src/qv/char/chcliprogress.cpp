@@ -56,9 +56,9 @@ bool CharCliMissionGoalWasDone(u32 map, MissionGoal goal, bool isHard) {
     return map < MAP_COUNT && TopicState<Progress>().GetBits(static_cast<ProgressSet>(set), map);
 }
 bool CharCliMissionWasDone(u32 map) {
-    constexpr bool NORMAL_MODE = false, HARD_MODE = true;
-    return CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, NORMAL_MODE) ||
-           CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, HARD_MODE);
+    for (const bool isHard : {false, true})
+        if (CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, isHard)) return true;
+    return false;
 }
 bool CharCliQuestWasDone(u32 quest) {
     return quest < QUESTS && TopicState<Progress>().GetBits(PROGRESS_QUESTS, quest);

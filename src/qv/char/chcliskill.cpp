@@ -166,20 +166,23 @@ static void OnPending(const SkillPendingMsg & message) {
 }
 
 static void OnCasting(const SkillCastingMsg & message) {
-    constexpr bool isPending = false;  // the request has been answered
-    constexpr bool CAST_ENDED = false, CAST_STARTED = true;
     SkillBar * const bar = FindBar(message.agent);
     if (!TOPIC_CHECK(bar && message.slot <= SKILL_SLOTS)) return;
-    if (message.slot < SKILL_SLOTS && message.agent == CharCliAgentGetControlled())
-        CharMoveOnSkillAnswer(isPending);
+    if (message.slot < SKILL_SLOTS && message.agent == CharCliAgentGetControlled()) CharMoveOnSkillAnswer();
     const u32 previousSlot = std::exchange(bar->castingSlot, message.slot);
     if (previousSlot == message.slot) return;
     const auto getSlotOrEmpty = [&](u32 slot) { return slot < SKILL_SLOTS ? bar->slots[slot] : SkillSlot(); };
     const SkillSlot endedSlot = getSlotOrEmpty(previousSlot), startedSlot = getSlotOrEmpty(message.slot);
     if (endedSlot.skill)
-        FrameBroadcast(SkillCasting{message.agent, endedSlot.skill, endedSlot.copyIndex, CAST_ENDED});
+        FrameBroadcast(SkillCasting{.agent = message.agent,
+                                    .skill = endedSlot.skill,
+                                    .copyIndex = endedSlot.copyIndex,
+                                    .isCasting = false});
     if (startedSlot.skill)
-        FrameBroadcast(SkillCasting{message.agent, startedSlot.skill, startedSlot.copyIndex, CAST_STARTED});
+        FrameBroadcast(SkillCasting{.agent = message.agent,
+                                    .skill = startedSlot.skill,
+                                    .copyIndex = startedSlot.copyIndex,
+                                    .isCasting = true});
 }
 
 static void OnRecharge(const SkillRechargeMsg & message) {

@@ -69,6 +69,6 @@ void CharMoveOnAgentNotice(u32 notifyCode, u32 moveSerial);  // notifyCode: an A
 void CharMoveYieldToServer();  // the server moves the character from now on; sends MoveInputSuspended
 // Turns to the target of an attack or a conversation, unless the player is turning.
 void CharMoveLookAt(u32 agent);
-void CharMoveOnSkillRequest();               // the player has requested a skill
-void CharMoveOnSkillAnswer(bool isPending);  // isPending: the server moves the character into range
+void CharMoveOnSkillRequest();                       // the player has requested a skill
+void CharMoveOnSkillAnswer(bool isPending = false);  // isPending: the server moves the character into range
 void CharMoveOnControl(const CharControlMsg & message);

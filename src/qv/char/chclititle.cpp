@@ -121,15 +121,16 @@ const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points) {
                : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points}});
 }
 
-const CodedChar * CharCliTitleTierName(u32 id, bool isWoman, bool showsRank) {
+const CodedChar * CharCliTitleTierName(u32 id, bool isWoman, TitleNameForm form) {
     constexpr TextId TEXT_RANKED{33146};  // %str1% (%str2%)
     const TitleTier * tier = CharCliTitleTierGet(id);
     if (!tier) return nullptr;
     const CodedChar * gender = TextEncode(isWoman ? TEXT_SUBJECT_FEMALE : TEXT_SUBJECT_MALE);
-    return showsRank ? TextAppend(gender, TEXT_RANKED,
-                                  {{TEXT_CODED1, tier->name},
-                                   {TEXT_CODED2, CharCliTitleFormatPoints(tier->flags, tier->rank)}})
-                     : TextConcat(gender, tier->name);
+    return form == TITLE_NAME_AND_RANK
+               ? TextAppend(gender, TEXT_RANKED,
+                            {{TEXT_CODED1, tier->name},
+                             {TEXT_CODED2, CharCliTitleFormatPoints(tier->flags, tier->rank)}})
+               : TextConcat(gender, tier->name);
 }
 
 // --- requests ---

@@ -35,7 +35,11 @@ const TitleTier * CharCliTitleTierGet(u32 tier);  // null: unknown
 i32 CharCliTitleNext(u32 * cursor);  // only titles with points; start with cursor 0; -1 at the end
 
 // Returns null if the tier is unknown.
-const CodedChar * CharCliTitleTierName(u32 tier, bool isWoman, bool showsRank = false);
+enum TitleNameForm : u32 {
+    TITLE_NAME,
+    TITLE_NAME_AND_RANK
+};
+const CodedChar * CharCliTitleTierName(u32 tier, bool isWoman, TitleNameForm form = TITLE_NAME);
 const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points);
 
 u32 CharCliPlayerGetDisplayedTitle(PlayerId player);  // a tier; 0: none

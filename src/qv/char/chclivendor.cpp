@@ -132,12 +132,12 @@ bool CharCliTransact(CharService service, const TransactSide & offered, const Tr
            CopyQuantities(requested, request.requestedQuantities) && TopicSend(request);
 }
 
-bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & offered,
+bool CharCliTransactQuote(CharService service, TransactQuoteUse use, const TransactSide & offered,
                           const TransactSide & requested) {
     if (!CharCliIsPlayerAlive() ||
         !VERIFY(offered.count <= TRANSACT_ITEMS && requested.count <= TRANSACT_ITEMS))
         return false;
-    ServiceQuoteRequest request = {.service = service, .isForList = isForList};
+    ServiceQuoteRequest request = {.service = service, .isForList = use == QUOTE_FOR_LIST};
     CopySidesToMessage(request, offered, requested);
     return TopicSend(request);
 }

@@ -65,7 +65,7 @@ struct ServiceOffer {  // arrays are valid during the event
     u32 price;   // for customizing an item, founding a guild, or a guild cape
     bool isNew;  // the first offer of another merchant
 
-    f32 priceFactor = 1;  // for SERVICE_BUY: multiplies the value of items
+    f32 priceFactor = 1;  // for SERVICE_BUY: see CharServiceGetPrice
     u32 count = 0;
     const u32 * items = nullptr;       // for SERVICE_BUY, SERVICE_CRAFT and SERVICE_COLLECT
     const CodedChar * text = nullptr;  // for SERVICE_COLLECT
@@ -78,7 +78,7 @@ struct ServiceOffer {  // arrays are valid during the event
     const SkillOffer * skills = nullptr;  // `count` of them
 };
 
-// The price of one item. SERVICE_NO_PRICE: the result would be out of range.
+// The price of one item: twice its value, times the merchant's factor. SERVICE_NO_PRICE: the result would be out of range.
 constexpr u32 SERVICE_NO_PRICE = ~0u;
 inline u32 CharServiceGetPrice(f32 priceFactor, u32 value) {  // also used by the sandbox's merchants
     constexpr f32 MAX_PRICE = 4000000000.0f;
@@ -104,7 +104,11 @@ struct TransactSide {
 
 // All return whether the request was sent.
 bool CharCliTransact(CharService service, const TransactSide & offered, const TransactSide & requested);
-bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & offered,
+enum TransactQuoteUse : u32 {
+    QUOTE_FOR_ITEM,
+    QUOTE_FOR_LIST
+};
+bool CharCliTransactQuote(CharService service, TransactQuoteUse use, const TransactSide & offered,
                           const TransactSide & requested);
 bool CharCliTransactCancel(CharService service);  // withdraws a request for a quote
 

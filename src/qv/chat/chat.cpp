@@ -102,9 +102,8 @@ void ChatLogOpen() {
     const std::u16string characterName = MissionCliGetCharacterName();
     if (std::exchange(EditState().characterName, characterName) == characterName) return;
     // Another character's unsent message and whisper partners do not apply.
-    constexpr bool hadFocus = false;
-    ChatEditSaveMessage(u"", hadFocus);
-    ChatEditSaveName(u"", hadFocus);
+    ChatEditSaveMessage(u"");
+    ChatEditSaveName(u"");
     EditState().whisperPartners.clear();
 }
 
@@ -211,13 +210,13 @@ bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]) {
 
 // --- whisper partners and other names ---
 
-void ChatEditAddWhisper(const char16_t * displayedName, bool isSentByPlayer) {
+void ChatEditAddWhisper(const char16_t * displayedName, ChatWhisperDirection direction) {
     constexpr u32 MAX_PARTNERS = 8;
     auto & partners = EditState().whisperPartners;
     char16_t name[CHAT_NAME_CHARS];
     ChatCopyWithoutSuffix(name, displayedName, ArrayLength(name));
     if (!name[0]) return;
-    if (isSentByPlayer) EditState().whisperedTo.emplace(name);
+    if (direction == CHAT_WHISPER_SENT) EditState().whisperedTo.emplace(name);
     std::erase_if(partners, [=](const std::u16string & other) { return !StrCmpI(other.c_str(), name); });
     partners.emplace_front(name);
     if (partners.size() > MAX_PARTNERS) partners.pop_back();
@@ -228,8 +227,6 @@ bool ChatEditHasWhisperedTo(const char16_t * name) { return EditState().whispere
 const char16_t * ChatEditGetLastWhisperName() {
     return EditState().whisperPartners.empty() ? nullptr : EditState().whisperPartners.front().c_str();
 }
-
-static constexpr u32 OWN_PARTY = 0;
 
 void ChatEditGetNameSet(TArray<char16_t> * names) {
     std::set<std::u16string, NameLess> sortedNames(EditState().whisperPartners.begin(),

@@ -53,12 +53,16 @@ const char16_t * ChatEditHistoryUp();    // an older line; null: none
 const char16_t * ChatEditHistoryDown();  // a newer line; null: none
 void ChatEditResetHistory();
 
-void ChatEditSaveMessage(const char16_t * text, bool hadFocus);
-void ChatEditSaveName(const char16_t * name, bool hadFocus);
+void ChatEditSaveMessage(const char16_t * text, bool hadFocus = false);
+void ChatEditSaveName(const char16_t * name, bool hadFocus = false);
 bool ChatEditGetMessage(char16_t (&text)[CHAT_EDIT_CHARS]);  // returns whether the field had the focus
 bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]);
 
-void ChatEditAddWhisper(const char16_t * name, bool isSentByPlayer);
+enum ChatWhisperDirection : u32 {
+    CHAT_WHISPER_RECEIVED,
+    CHAT_WHISPER_SENT
+};
+void ChatEditAddWhisper(const char16_t * partnerName, ChatWhisperDirection direction);
 bool ChatEditHasWhisperedTo(const char16_t * name);  // by the player
 const char16_t * ChatEditGetLastWhisperName();       // null: none
 

@@ -68,7 +68,7 @@ static bool WriteToNewFile(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
     std::string utf8(StrUtf8Bytes(text.c_str()), 0);
     const u32 utf8Bytes = StrToUtf8(utf8.data(), text.c_str(), static_cast<u32>(utf8.size()));
     HostFile * file = CreateUniqueFile(path);
-    const bool isWritten = file && HostFileWrite(file, 0, utf8.data(), utf8Bytes);
+    const bool isWritten = file && HostFileWrite(file, HOST_FILE_START, utf8.data(), utf8Bytes);
     if (file) HostFileClose(file);
     if (file && !isWritten) HostPathDelete(path);
     return isWritten;

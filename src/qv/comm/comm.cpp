@@ -58,8 +58,7 @@ static void OnNamedLine(const ChatNamedMsg & message) {
     const std::u16string name = TopicCleanName(message.name), suffix = TopicCleanName(message.suffix);
     if (!TOPIC_CHECK(IsValidChannel(message.channel) && !name.empty())) return;
     if (CommIsIgnored(name.c_str()) || IsUnwantedStranger(message.channel, name.c_str())) return;
-    constexpr bool isSentByPlayer = false;
-    if (message.channel == CHAT_WHISPER) ChatEditAddWhisper(name.c_str(), isSentByPlayer);
+    if (message.channel == CHAT_WHISPER) ChatEditAddWhisper(name.c_str(), CHAT_WHISPER_RECEIVED);
     FrameBroadcast(ChatNamedLine{static_cast<ChatChannel>(message.channel),
                                  TopicCleanLine(message.text).c_str(), name.c_str(), suffix.c_str()});
 }
@@ -85,8 +84,7 @@ static void AddWhisperRecipient(const char16_t * line) {
     const char16_t * comma = StrChr(line, ',');
     if (line[0] != '"' || !comma) return;  // not a whisper: "recipient,text
     StrCopy(recipient, line + 1, std::min<u32>(ArrayLength(recipient), static_cast<u32>(comma - line)));
-    constexpr bool isSentByPlayer = true;
-    ChatEditAddWhisper(recipient, isSentByPlayer);
+    ChatEditAddWhisper(recipient, CHAT_WHISPER_SENT);
 }
 
 bool CommSendChat(const char16_t * line, u32 target) {

@@ -35,8 +35,8 @@ void CpsReleaseCaches();
 HCompositePlayer CpsCreatePlayer(u32 appearance, const Coord3f & position, HModel * model,
                                  f32 * scale = nullptr);
 // Model and scale may be null. dyeTexture: replaces the model's own; 0: none.
-HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model,
-                            f32 * scale);
+HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model = nullptr,
+                            f32 * scale = nullptr);
 // By character class. A class without a model becomes a person in the starter clothes of its profession.
 HComposite CpsCreateMonsterById(u32 agent, u32 charClass, const Coord3f & position, HModel * model,
                                 f32 * scale);
@@ -122,6 +122,7 @@ HGrTexture CpsCreateUnlockIcon(const ConstPvpUnlock & row);
 HGrTexture CpsLoadUiTexture(u32 fileId);  // icon of a model file or of a composite id
 
 // Twice as wide as high, with the upper edge on the right, as the cape and UiCtlTabardProc need it.
-HGrTexture CpsCreateEmblemTexture(bool isHighResolution);
+HGrTexture CpsCreateEmblemTexture(bool isHighResolution = true);
 // teamColor and tabard: see CpsSetTabard.
-void CpsPaintEmblem(HGrTexture texture, bool isHighResolution, u32 teamColor, const GuildTabard * tabard);
+void CpsPaintEmblem(HGrTexture texture, u32 teamColor, const GuildTabard * tabard,
+                    bool isHighResolution = true);

@@ -114,7 +114,7 @@ static GrColorAdjustment GetGuildColor(u32 packedColor) {
     return ConstColorGuildGetAdjust(ConstColorGuildUnpack(packedColor & 0xFF));
 }
 
-void CpsPaintEmblem(HGrTexture texture, bool isHighResolution, u32 teamColor, const GuildTabard * tabard) {
+void CpsPaintEmblem(HGrTexture texture, u32 teamColor, const GuildTabard * tabard, bool isHighResolution) {
     constexpr u32 RED = 0xFFD03028, GOLD = 0xFFD8B060;
     constexpr f32 HEM_WIDTH = 0.055f;
     const Coord2u dims = isHighResolution ? HIGH_RESOLUTION_SIZE : LOW_RESOLUTION_SIZE;
@@ -176,9 +176,8 @@ static CpsTextureCache<TabardKey, 16> s_tabards;
 HGrTexture CpsGetTabardTexture(const GuildTabard * tabard, u32 teamColor) {
     const TabardKey key = {tabard ? *tabard : GuildTabard{}, tabard != nullptr, teamColor};
     if (const HGrTexture cached = s_tabards.Find(key)) return cached;
-    constexpr bool isHighResolution = true;
-    const HGrTexture texture = CpsCreateEmblemTexture(isHighResolution);
-    CpsPaintEmblem(texture, isHighResolution, teamColor, tabard);
+    const HGrTexture texture = CpsCreateEmblemTexture();
+    CpsPaintEmblem(texture, teamColor, tabard);
     s_tabards.Add(key, texture);
     return texture;
 }

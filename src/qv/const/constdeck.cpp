@@ -38,11 +38,10 @@ void ConstSealedDeckGenerate(TArray<u32> * skills, u32 seed, u32 count, u32 chap
     if (!seed) return;
     for (u32 drawnProfession = 0; drawnProfession < CHAR_PROFESSIONS; ++drawnProfession) {
         if (profession != ALL_PROFESSIONS && profession != drawnProfession) continue;
-        constexpr bool ORDINARY = false, ELITE = true;
         constexpr u32 SKILLS_PER_ELITE = 4;
-        DrawSkills(skills, seed, count, chapterMask, drawnProfession, ORDINARY);
-        DrawSkills(skills, seed, (count + SKILLS_PER_ELITE - 1) / SKILLS_PER_ELITE, chapterMask,
-                   drawnProfession, ELITE);
+        const u32 eliteCount = (count + SKILLS_PER_ELITE - 1) / SKILLS_PER_ELITE;
+        for (const bool isElite : {false, true})
+            DrawSkills(skills, seed, isElite ? eliteCount : count, chapterMask, drawnProfession, isElite);
     }
 }
 

@@ -16,37 +16,27 @@ ConstSpan StoreGetCategory(u32 category) { return CATEGORIES.Get(category); }
 
 // --- features of the account ---
 
-enum ShopFeature : u32 {  // features whose numbers differ in the account
-    SHOP_NAME_AND_FACE = 89,
-    SHOP_COMPANION,
-    SHOP_NAME,
-    SHOP_FACE,
-    SHOP_BUILD,
-    SHOP_FIRST_CLOTHES = 98,
-    SHOP_PANE = 118,
-    SHOP_THREE_PANES,
-    SHOP_ALL_PANES,
-};
-
 StoreAccountFeatures StoreGetAccountFeatures(u32 shopFeature) {
-    constexpr u32 FEATURE_RENAMES = 89, FEATURE_STORAGE_PANES = 100, FEATURE_MAKEOVERS = 101,
-                  FEATURE_BUILDS = 102, FEATURE_MERCENARIES = 119;
+    constexpr u32 FEATURE_NAME_CHANGES = 89, FEATURE_STORAGE_PANES = 100, FEATURE_MAKEOVERS = 101,
+                  FEATURE_FULL_MAKEOVERS = 102, FEATURE_MERCENARIES = 119;
     constexpr u32 MAX_PANES = 9, CLOTHES_OFFSET = 100;
     switch (shopFeature) {  // account features with their counts
-    case SHOP_NAME_AND_FACE: return {{{FEATURE_RENAMES, 1}, {FEATURE_MAKEOVERS, 1}}};
-    case SHOP_COMPANION: return {{{FEATURE_MERCENARIES, 1}}};
-    case SHOP_NAME: return {{{FEATURE_RENAMES, 1}}};
-    case SHOP_FACE: return {{{FEATURE_MAKEOVERS, 1}}};
-    case SHOP_BUILD: return {{{FEATURE_BUILDS, 1}}};
-    case SHOP_PANE: return {{{FEATURE_STORAGE_PANES, 1}}};
-    case SHOP_THREE_PANES: return {{{FEATURE_STORAGE_PANES, 3}}};
-    case SHOP_ALL_PANES: return {{{FEATURE_STORAGE_PANES, MAX_PANES}}};
-    default: return {{{shopFeature < SHOP_FIRST_CLOTHES ? shopFeature : shopFeature + CLOTHES_OFFSET, 1}}};
+    case STORE_FEATURE_NAME_CHANGE_AND_MAKEOVER: return {{{FEATURE_NAME_CHANGES, 1}, {FEATURE_MAKEOVERS, 1}}};
+    case STORE_FEATURE_MERCENARY: return {{{FEATURE_MERCENARIES, 1}}};
+    case STORE_FEATURE_NAME_CHANGE: return {{{FEATURE_NAME_CHANGES, 1}}};
+    case STORE_FEATURE_MAKEOVER: return {{{FEATURE_MAKEOVERS, 1}}};
+    case STORE_FEATURE_FULL_MAKEOVER: return {{{FEATURE_FULL_MAKEOVERS, 1}}};
+    case STORE_FEATURE_STORAGE_PANE: return {{{FEATURE_STORAGE_PANES, 1}}};
+    case STORE_FEATURE_THREE_STORAGE_PANES: return {{{FEATURE_STORAGE_PANES, 3}}};
+    case STORE_FEATURE_ALL_STORAGE_PANES: return {{{FEATURE_STORAGE_PANES, MAX_PANES}}};
+    default:
+        return {
+            {{shopFeature < STORE_FEATURE_FIRST_CLOTHES ? shopFeature : shopFeature + CLOTHES_OFFSET, 1}}};
     }
 }
 
 u32 StoreCountOwned(u32 shopFeature, u32 (*countAccountFeature)(u32 accountFeature)) {
-    if (shopFeature == SHOP_THREE_PANES) return 0;  // panes are counted individually
+    if (shopFeature == STORE_FEATURE_THREE_STORAGE_PANES) return 0;  // panes are counted individually
     u32 timesOwned = ~0u;
     for (const StoreAccountFeature & accountFeature : StoreGetAccountFeatures(shopFeature))
         if (accountFeature.count)

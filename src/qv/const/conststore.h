@@ -108,6 +108,27 @@ struct ConstStore {
 const ConstStore & ConstStoreGet(u32 product);
 ConstSpan StoreGetCategory(u32 category);  // the category's products, by index
 
+enum StoreFeature : u32 {  // in the store's numbering
+    STORE_FEATURE_SLOTS = 1,
+    STORE_FEATURE_FIRST_SKILLS_OLD = 15,
+    STORE_FEATURE_SECOND_SKILLS_OLD = 17,
+    STORE_FEATURE_THIRD_SKILLS_OLD,
+    STORE_FEATURE_SHARED_SKILLS = 28,
+    STORE_FEATURE_FIRST_SKILLS,
+    STORE_FEATURE_SECOND_SKILLS,
+    STORE_FEATURE_THIRD_SKILLS,
+    STORE_FEATURE_EXPANSION_SKILLS,
+    STORE_FEATURE_NAME_CHANGE_AND_MAKEOVER = 89,
+    STORE_FEATURE_MERCENARY,
+    STORE_FEATURE_NAME_CHANGE,
+    STORE_FEATURE_MAKEOVER,
+    STORE_FEATURE_FULL_MAKEOVER,
+    STORE_FEATURE_FIRST_CLOTHES = 98,
+    STORE_FEATURE_STORAGE_PANE = 118,
+    STORE_FEATURE_THREE_STORAGE_PANES,
+    STORE_FEATURE_ALL_STORAGE_PANES,
+};
+
 // The store numbers its features by product, and the account by what they allow. So one feature of the store can grant
 // several of the account; most are the same in both.
 struct StoreAccountFeature {

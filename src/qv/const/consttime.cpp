@@ -15,15 +15,17 @@ constexpr TextId TEXT_MONTH_SHORT_FIRST{25582};
 constexpr TextId TEXT_TICKET_FIRST{25620};
 constexpr TextId TEXT_ROUND_FIRST{25652};
 
-constexpr bool TWO_DIGITS = true;
-
 static constexpr TextId AddToId(TextId first, u32 count) { return TextId{first + count}; }
 
 namespace {
+enum Padding {
+    UNPADDED,
+    TWO_DIGITS
+};
 struct Digits {
     char16_t text[12];
-    explicit Digits(u32 number, bool hasTwoDigits = false) {
-        if (hasTwoDigits)
+    explicit Digits(u32 number, Padding padding = UNPADDED) {
+        if (padding == TWO_DIGITS)
             StrPrintf(text, ArrayLength(text), u"%02u", number);
         else
             StrPrintf(text, ArrayLength(text), u"%u", number);
@@ -53,7 +55,7 @@ const CodedChar * ConstTimeFormatClock(u64 time, u32 format) {
         TimeToLocalDesc(time, &desc);
     const bool isAmPm = format & TIME_FORMAT_AM_PM && !(format & TIME_FORMAT_24_HOURS);
     const u32 hour = static_cast<u32>(desc.hour), hour12 = hour % 12 ? hour % 12 : 12;
-    const Digits hours(isAmPm ? hour12 : hour, format & TIME_FORMAT_LEADING_ZERO);
+    const Digits hours(isAmPm ? hour12 : hour, format & TIME_FORMAT_LEADING_ZERO ? TWO_DIGITS : UNPADDED);
     const Digits minutes(static_cast<u32>(desc.minute), TWO_DIGITS);
     return TextEncode(!isAmPm     ? TEXT_CLOCK
                       : hour < 12 ? TEXT_CLOCK_AM
@@ -64,9 +66,8 @@ const CodedChar * ConstTimeFormatClock(u64 time, u32 format) {
 const CodedChar * ConstTimeFormatDate(u64 time, ConstDateFormat format) {
     TimeDesc desc;
     TimeToLocalDesc(time, &desc);
-    constexpr bool isShort = false;
     if (!desc.month) return TextEncode(TEXT_UNKNOWN);
-    const CodedChar * const month = TextEncode(ConstMonthGetName(static_cast<u32>(desc.month), isShort));
+    const CodedChar * const month = TextEncode(ConstMonthGetName(static_cast<u32>(desc.month)));
     const Digits day(static_cast<u32>(desc.day)), year(static_cast<u32>(desc.year));
     if (format == CONST_DATE_SHORT)
         return TextEncode(TEXT_DATE_SHORT, {{TEXT_STR1, day.text}, {TEXT_CODED2, month}});

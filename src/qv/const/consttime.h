@@ -16,7 +16,7 @@ enum ConstDateFormat : u32 {
 };
 const CodedChar * ConstTimeFormatDate(u64 time, ConstDateFormat format);
 
-TextId ConstMonthGetName(u32 month, bool isShort);  // month: 1 to 12
+TextId ConstMonthGetName(u32 month, bool isShort = false);  // month: 1 to 12
 
 // --- tournaments ---
 

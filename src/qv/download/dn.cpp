@@ -121,8 +121,7 @@ bool DnStart(bool needsInstall, bool downloadsAll, bool repair, bool usesFqdn) {
         return false;
     }
     if (!BeginDownloads(repair, downloadsAll, usesFqdn)) return true;
-    constexpr bool isClosable = true;
-    s_splash = std::make_unique<DnWindow>("Downloading required files...", isClosable);
+    s_splash = std::make_unique<DnWindow>("Downloading required files...", DnWindow::CLOSABLE);
     const u32 initialEndCount = OsDialogGetEndAllCount();
     u64 maxBytesLeft = 1;
     while (OsDialogGetEndAllCount() == initialEndCount) {

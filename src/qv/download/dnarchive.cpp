@@ -23,7 +23,6 @@
 
 bool DnWindow::ShowProgress(f32 progress) {
     constexpr u32 DELAY_MS = 500;
-    constexpr bool waitsForMessages = false;
     if (!m_hasStarted) m_startMs = ExeTimeGetMs();
     m_hasStarted = true;
     m_progress = progress;
@@ -35,21 +34,20 @@ bool DnWindow::ShowProgress(f32 progress) {
     if (!OsWindowGetHandle(this)) return !m_isClosable || !m_wasEverOpen;  // no window without a screen
     m_wasEverOpen = true;
     OsWindowRedraw(this);
-    while (HostMessageIsPending() && OsWindowPump(waitsForMessages)) {
+    while (HostMessageIsPending() && OsWindowPump(OS_PUMP_POLL)) {
     }
     return !m_isClosable || OsWindowGetHandle(this);  // false: the user has closed the window
 }
 
 void DnWindow::OnPaint(u8 * bits, u32 width) {
     constexpr i32 MARGIN = 16, LINE_HEIGHT = 16, BORDER = 2;
-    constexpr bool isBold = false, isUnderlined = false;
     constexpr u32 FONT = 0, NO_FLAGS = 0;
     constexpr u32 TEXT_COLOR = 0x1B1B1B, FRAME_COLOR = 0xB4B4B4, BAR_COLOR = 0x2A66B0;
     const OsBitmap bitmap = {bits, width, {0, 0, WIDTH, HEIGHT}};
     const HostRect barFrame = {MARGIN, MARGIN + 3 * LINE_HEIGHT / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
     HostRect bar = RectInset(barFrame, BORDER);
     bar.right = bar.left + static_cast<i32>(static_cast<f32>(bar.Width()) * m_progress);
-    if (!m_hasFont) OsWindowAddFont(this, LINE_HEIGHT, isBold, isUnderlined);
+    if (!m_hasFont) OsWindowAddFont(this, LINE_HEIGHT);
     m_hasFont = true;
     OsWindowDrawText(this, FONT, TEXT_COLOR, {MARGIN, MARGIN, WIDTH - MARGIN, MARGIN + LINE_HEIGHT}, NO_FLAGS,
                      m_text, nullptr);

@@ -11,7 +11,12 @@ void DnArchiveDiscard();  // deletes the archive when it is closed: the game was
 // A window with a progress bar, which appears only after a short delay.
 class DnWindow final : public OsWindow {
 public:
-    explicit DnWindow(const char * text, bool isClosable = false) : m_text(text), m_isClosable(isClosable) {}
+    enum CloseButton {
+        NOT_CLOSABLE,
+        CLOSABLE
+    };
+    explicit DnWindow(const char * text, CloseButton closeButton = NOT_CLOSABLE)
+        : m_text(text), m_isClosable(closeButton == CLOSABLE) {}
     bool ShowProgress(f32 progress);  // progress: 0 to 1; returns false if the player has closed the window
     bool IsShown() const { return m_isShown; }
 

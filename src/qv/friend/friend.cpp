@@ -140,8 +140,8 @@ const TopicMessages FRIEND_MESSAGES = {SENT, RECEIVED, MSG_PROTOCOL_LOGIN};
 static constexpr GcRequestKind WITHOUT_RESULT_EVENT = {GC_REQUEST_NONE, 0, nullptr};
 static constexpr GcRequestKind WITH_RESULT_EVENT = {GC_REQUEST_NONE, GC_EVENT_FRIEND_RESULT, nullptr};
 
-static GcFriendResult MakeResultEvent(const char16_t * name, bool isRename = false) {
-    GcFriendResult result = {.result = 0, .isRename = isRename, .name = {}};
+static GcFriendResult MakeResultEvent(const char16_t * name) {
+    GcFriendResult result = {};
     StrCopy(result.name, name, ArrayLength(result.name));
     return result;
 }
@@ -197,8 +197,9 @@ void FriendRename(u32 friendId, const char16_t * name) {
     if (!record || IsLocalList(record->category)) return;
     FriendRenameRequest request = {.account = record->account};
     StrCopy(request.name, name, ArrayLength(request.name));
-    constexpr bool isRename = true;
-    GcQueueRequest(WITH_RESULT_EVENT, request, MakeResultEvent(name, isRename));
+    GcFriendResult resultEvent = MakeResultEvent(name);
+    resultEvent.isRename = true;
+    GcQueueRequest(WITH_RESULT_EVENT, request, resultEvent);
 }
 
 static void SendStatus() {

@@ -113,13 +113,11 @@ static void OnProjectileHit(const GadgetProjectileHitMsg & message) {
 
 // Banners display the tabard of the team's first party. All other textures get the team's colour.
 static void PaintTeamTexture(HGrTexture texture, u32 team, bool isBanner) {
-    constexpr bool isHighResolution = true;
-    constexpr u32 FIRST_PARTY = 0;
-    const u32 party = MissionCliGetTeamPartyId(team, FIRST_PARTY);
+    const u32 party = MissionCliGetTeamPartyId(team);
     const u32 teamColor = MissionCliGetPartyTeamColor(party);
     const GuildTabard * const tabard = isBanner ? MissionCliGetPartyTabard(party) : nullptr;
     if (tabard)
-        CpsPaintEmblem(texture, isHighResolution, teamColor, tabard);
+        CpsPaintEmblem(texture, teamColor, tabard);
     else if (teamColor)
         GrTextureAdjustColor(texture, ConstColorGetTeamShift(teamColor));
 }

@@ -32,7 +32,6 @@ struct Guilds {
     std::u16string motd, motdAuthor;
 };
 
-constexpr u32 OWN_GUILD = 0;
 constexpr usize MAX_GUILDS = 2048, MAX_MEMBERS = 1024, MAX_INVITATIONS = 256, MAX_HISTORY = 1024;
 
 Guilds & State() { return TopicState<Guilds>(); }

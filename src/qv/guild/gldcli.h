@@ -7,6 +7,8 @@
 #include "net/const/loginmsg.h"
 #include "qv/state/topictypes.h"
 
+constexpr u32 OWN_GUILD = 0;  // as a guild's id: the guild of the player
+
 // Sizes in characters, including the terminator.
 constexpr u32 GUILD_NAME_CHARS = 32, GUILD_TAG_CHARS = 8, GUILD_MEMBER_NAME_CHARS = 20,
               GUILD_MOTD_CHARS = 256;

@@ -70,7 +70,7 @@ static void MainOnDeactivate(const EventHdr *, const void *) { MainSetActive(fal
 // In full screen, the program counts as active while any of its windows has the focus. In window mode, the focus
 // events above decide.
 static void MainOnActivateChange(const EventHdr *, const void * data) {
-    if (GrDeviceIsCreated() && GrDeviceGetMode(nullptr) == GR_MODE_FULL_SCREEN)
+    if (GrDeviceIsCreated() && GrDeviceGetMode(GR_DEFAULT_DEVICE) == GR_MODE_FULL_SCREEN)
         MainSetActive(*static_cast<const u32 *>(data));
 }
 
@@ -82,7 +82,7 @@ static void MainOnShutdownEvent(const EventHdr *, const void *) {
     PrefFlushNow();
     // Hide the window immediately: if the player restarts the game during shutdown, the new instance waits for this
     // one to end.
-    if (GrDeviceIsCreated()) HostWindowShow(GrDeviceGetWindow(nullptr), false);
+    if (GrDeviceIsCreated()) HostWindowShow(GrDeviceGetWindow(GR_DEFAULT_DEVICE), false);
     UiShutdown();
     AgentRemoveAll();
     GcShutdown();
@@ -265,8 +265,7 @@ static bool MainInitialize() {
         MainRunDiagnostics(dataFolder);
         return false;
     }
-    constexpr bool downloadsAll = false;
-    if (!MainInstallCheck(downloadsAll)) return false;
+    if (!MainInstallCheck()) return false;
     if (!MainSetAuthServer()) return false;
     s_downloadStarted = true;
     DnSetEnabled(true);
@@ -324,8 +323,7 @@ i32 MainRun() {
         EventQuit();
     });
     if (CrashSendRunIfRequested()) return 0;
-    constexpr bool everyTime = false;
-    VerifySetHook(LogVerify, everyTime);
+    VerifySetHook(LogVerify);
     LogAddHandler(MainWriteError);
     MainStartup();
     ExeRun();

@@ -16,5 +16,5 @@ void MainShutdown();
 void MainFillStartRecord(StartRecord * record);
 
 // False: the program must end, because another copy was started or the player cancelled.
-bool MainInstallCheck(bool downloadsAll);
+bool MainInstallCheck(bool downloadsAll = false);
 bool MainIsInstalled();  // true if the program is in its registered folder, or in a folder with content

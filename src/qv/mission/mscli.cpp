@@ -108,8 +108,7 @@ static void AddCharacterFiles(std::vector<u32> * files) {
         files->push_back(body.file);
         files->insert(files->end(), std::begin(body.skin.pieces), std::end(body.skin.pieces));
     }
-    constexpr const char16_t * CURRENT_CHARACTER = nullptr;
-    if (!GcGetCharacterByName(CURRENT_CHARACTER, &characterRecord) ||
+    if (!GcGetCurrentCharacter(&characterRecord) ||
         !CharSummaryRead(characterRecord.summaryBytes, characterRecord.summary, &summary))
         return;
     for (u32 i = 0; i < summary.itemCount; ++i)

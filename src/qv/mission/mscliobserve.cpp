@@ -119,10 +119,8 @@ void CharCliObserverUpdateTeams() {
     u32 count = 0;
     const u32 * const allTeams = MissionCliGetTeams(&count);
     std::vector<u32> teams(allTeams, allTeams + count);
-    constexpr u32 FIRST_PARTY = 0;
-    std::ranges::stable_sort(teams, {}, [&](u32 team) {
-        return DistanceToParty(MissionCliGetTeamPartyId(team, FIRST_PARTY), position);
-    });
+    std::ranges::stable_sort(
+        teams, {}, [&](u32 team) { return DistanceToParty(MissionCliGetTeamPartyId(team), position); });
     FrameBroadcast(ObserveTeamsChanged{count, teams.data()});
 }
 

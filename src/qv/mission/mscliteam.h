@@ -7,8 +7,8 @@ struct GuildTabard;
 constexpr i32 PARTY_NO_KIND = 7;
 
 u32 MissionCliGetTeamCount();
-const u32 * MissionCliGetTeams(u32 * count);        // valid until the next message
-u32 MissionCliGetTeamPartyId(u32 team, u32 index);  // 0: no more
+const u32 * MissionCliGetTeams(u32 * count);            // valid until the next message
+u32 MissionCliGetTeamPartyId(u32 team, u32 index = 0);  // 0: no more
 const CodedChar * MissionCliGetTeamPartyName(u32 party);
 u32 MissionCliGetTeamPartyRank(u32 party);   // 0: none
 u32 MissionCliGetPartyRating(u32 party);     // 0: none

@@ -100,13 +100,14 @@ static void SaveReconnectRecord() {
     // Written every minute, on the thread that renders. So it is not flushed; an incomplete record is invalid.
     const HostFileOwner file =
         HostFileOpen(ReconnectPath(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_PRIVATE);
-    if (file) HostFileWrite(file, 0, &record, sizeof(record));
+    if (file) HostFileWrite(file, HOST_FILE_START, &record, sizeof(record));
 }
 
 static bool LoadReconnectRecord(ReconnectRecord * record) {
     const HostFileOwner file = HostFileOpen(ReconnectPath(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
-    return file && HostFileRead(file, 0, record, sizeof(*record)) == sizeof(*record) && record->isUsed &&
-           record->crc == Crc32(0, record, offsetof(ReconnectRecord, crc)) && record->map <= NO_MAP &&
+    return file && HostFileRead(file, HOST_FILE_START, record, sizeof(*record)) == sizeof(*record) &&
+           record->isUsed && record->crc == Crc32(0, record, offsetof(ReconnectRecord, crc)) &&
+           record->map <= NO_MAP &&
            static_cast<u32>(std::abs(static_cast<i32>(NowSeconds() - record->time))) <=
                MAX_RECORD_AGE_SECONDS;  // in either direction, because the clock may have been adjusted
 }

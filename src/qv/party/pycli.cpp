@@ -16,7 +16,6 @@
 namespace {
 
 constexpr usize MAX_PARTIES = 256, MAX_MEMBERS = 256;
-constexpr u32 OWN_PARTY = 0;
 
 struct Party {
     std::vector<PartyPlayer> players;

@@ -8,6 +8,8 @@
 #include "net/const/loginmsg.h"
 #include "qv/state/topictypes.h"
 
+constexpr u32 OWN_PARTY = 0;
+
 constexpr u32 PARTY_PLAYER_PRESENT = 0x1;  // in this instance
 constexpr u32 PARTY_PLAYER_READY = 0x2;
 struct PartyPlayer {

@@ -372,15 +372,15 @@ void PrefWindowToPlacement(const PrefPlacement & placement, FramePlacement * fra
 
 // --- Defaults
 
-void PrefDetectGraphicsDefaults(bool fromDevice, PrefGraphics * graphics) {
+void PrefDetectGraphicsDefaults(PrefGraphicsSource source, PrefGraphics * graphics) {
     constexpr u32 CAPS_REFLECTIONS = 0x100, CAPS_PIXEL_SHADERS = 0x8000, CAPS_VERTEX_SHADERS = 0x800000;
 
     u32 caps = 0, videoBytes = 0, vertexClass = 1, pixelClass = 1;
-    if (fromDevice) {
-        caps = GrDeviceGetMetric(nullptr, GR_METRIC_CAPS);
-        vertexClass = GrDeviceGetMetric(nullptr, GR_METRIC_CLASS_VERTEX);
-        pixelClass = GrDeviceGetMetric(nullptr, GR_METRIC_CLASS_PIXEL);
-        videoBytes = GrDeviceGetMetric(nullptr, GR_METRIC_VIDEO_MEMORY);
+    if (source == PREF_FROM_DEVICE) {
+        caps = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS);
+        vertexClass = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CLASS_VERTEX);
+        pixelClass = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CLASS_PIXEL);
+        videoBytes = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_VIDEO_MEMORY);
     } else {
         constexpr u32 FIRST_ADAPTER = 0;
         GrDeviceGetAdapter(GR_INTERFACE_BEST, FIRST_ADAPTER, 0, nullptr, &caps, &videoBytes);  // no name
@@ -401,9 +401,8 @@ void PrefDetectGraphicsDefaults(bool fromDevice, PrefGraphics * graphics) {
 }
 
 static void ResetGraphics() {
-    constexpr bool fromDevice = false;
     PrefGraphics graphics;
-    PrefDetectGraphicsDefaults(fromDevice, &graphics);
+    PrefDetectGraphicsDefaults(PREF_FROM_ADAPTER, &graphics);
     const auto storeOption = [](PrefEnum pref, u32 option) {
         PrefStoreEnumIndex(pref, ToOptionIndex(pref, static_cast<i32>(option)));
     };

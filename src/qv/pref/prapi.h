@@ -107,5 +107,10 @@ struct PrefGraphics {
     u32 terrainQuality;
     u32 textureLod;
 };
-// fromDevice: use the capabilities of the created device, else those of the adapter.
-void PrefDetectGraphicsDefaults(bool fromDevice, PrefGraphics * graphics);
+
+// Chooses settings for the capabilities of an adapter, or of the created device.
+enum PrefGraphicsSource : u32 {
+    PREF_FROM_ADAPTER,
+    PREF_FROM_DEVICE
+};
+void PrefDetectGraphicsDefaults(PrefGraphicsSource source, PrefGraphics * graphics);

@@ -30,7 +30,10 @@ bool TopicSendRaw(u32 bytes, const void * record) {
 
 // --- state objects ---
 
-static constexpr bool CONNECTION_STATES = false, PERSISTENT_STATES = true;
+enum StateLifetime : u32 {
+    CONNECTION_STATES,
+    PERSISTENT_STATES
+};
 
 struct GameState {
     ~GameState() {
@@ -38,9 +41,9 @@ struct GameState {
         DestroyAll(PERSISTENT_STATES);
     }
     // Destroyed in reverse order, because the destructors of later topics may read earlier ones.
-    void DestroyAll(bool isPersistent) {
+    void DestroyAll(StateLifetime lifetime) {
         for (u32 i = TOPICS; i--;)
-            if (const TopicSlot slot = std::exchange(slots[isPersistent][i], {}); slot.state)
+            if (const TopicSlot slot = std::exchange(slots[lifetime][i], {}); slot.state)
                 slot.destroy(slot.state);
     }
 
@@ -57,7 +60,9 @@ static GameState * GetState() {
     return state;
 }
 
-TopicSlot & TopicGetSlot(Topic topic, bool isPersistent) { return GetState()->slots[isPersistent][topic]; }
+TopicSlot & TopicGetSlot(Topic topic, bool isPersistent) {
+    return GetState()->slots[isPersistent ? PERSISTENT_STATES : CONNECTION_STATES][topic];
+}
 
 void TopicsClear() { GetState()->DestroyAll(CONNECTION_STATES); }
 

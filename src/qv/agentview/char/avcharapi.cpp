@@ -29,9 +29,9 @@ u32 AvGetCharFlags(u32 agent) { return GetShownData(agent).status; }
 u32 AvGetTeamColor(u32 agent) { return GetCharData(agent).teamColor; }
 bool AvIsCharKnown(u32 agent) { return FindChar(agent) || GetCharData(agent).level != AV_LEVEL_UNKNOWN; }
 
-u32 AvGetNameColor(u32 agent, bool isLight) {
+u32 AvGetNameColor(u32 agent, AvNameTone tone) {
     const CAvChar * const view = FindChar(agent);
-    return view ? view->NameColor(isLight) : 0xFFFFFFFF;
+    return view ? view->NameColor(tone) : 0xFFFFFFFF;
 }
 PlayerId AvGetPlayerId(u32 agent) {
     const CAvChar * const view = FindChar(agent);
@@ -173,7 +173,7 @@ static AvEffect * QueueEffect(u32 agent, AvEffectCode code) {
     return view ? view->PushEffect(code) : &s_discarded;
 }
 
-static void ChangeStat(AvEffect * effect, u32 agent, AvStat stat, f32 change, bool isSilent) {
+static void ChangeStat(AvEffect * effect, u32 agent, AvStat stat, f32 change, bool isSilent = false) {
     AvCharData * data = AvCharDataGet(agent);
     effect->amount = change;
     effect->appliedAmount = isSilent || data->IsDead() ? 0 : data->stats[stat].ChangeShownValue(change);
@@ -196,9 +196,7 @@ void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill,
     ChangeStat(effect, agent, stat, FiniteOrZero(change), isSilent);
 }
 void AvCharEnergyChange(u32 agent, f32 change) {
-    constexpr bool isSilent = false;
-    ChangeStat(QueueEffect(agent, AV_EFFECT_ENERGY_CHANGE), agent, AV_STAT_ENERGY, FiniteOrZero(change),
-               isSilent);
+    ChangeStat(QueueEffect(agent, AV_EFFECT_ENERGY_CHANGE), agent, AV_STAT_ENERGY, FiniteOrZero(change));
 }
 
 void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate) {

@@ -146,7 +146,7 @@ static void PlaceFacingCamera(HGrModel model, const Coord3f & position, f32 scal
     GrModelSetTransform(model);
 }
 
-void CAvCharBar::Draw(const Coord3f & head, bool isSelected, bool isTarget, TArray<HGrModel> * renderables) {
+void CAvCharBar::Draw(const Coord3f & head, TArray<HGrModel> * renderables, bool isSelected, bool isTarget) {
     constexpr f32 ABOVE_HEAD = 16, SELECTED_SCALE = 2.25f, POINTER_ABOVE_HEAD = 29, BOB_HEIGHT = 2.5f,
                   POINTER_SCALE = 1.5f, FULL_SIZE_DISTANCE = 300;
     if (!m_bar) return;

@@ -14,7 +14,8 @@ public:
     void Create(u32 color);
     void SetColor(u32 color);
     void SetFraction(f32 fraction);
-    void Draw(const Coord3f & head, bool isSelected, bool isTarget, TArray<HGrModel> * renderables);
+    void Draw(const Coord3f & head, TArray<HGrModel> * renderables, bool isSelected = false,
+              bool isTarget = false);
 
 private:
     void UpdateVertices();

@@ -173,8 +173,7 @@ void CAvChar::WarmUpCombatShaders(TArray<HGrModel> * renderables) {
     };
     for (const u32 file : {AV_FILE_HIT, AV_FILE_HIT_HEAVY, AV_FILE_HIT_PARRIED, AV_FILE_DAMAGE, AV_FILE_HEAL})
         createTinyGhost(file);
-    constexpr bool isSelected = false, isTarget = false;
-    m_bar.Draw(m_position, isSelected, isTarget, renderables);
+    m_bar.Draw(m_position, renderables);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         u32 skill, copyIndex;
         CharCliSkillGetHotKey(m_agent, slot, &skill, &copyIndex);
@@ -319,10 +318,9 @@ void CAvChar::ShowDamageNumber(u32 source, f32 change, f32 appliedChange, u32 sk
 void CAvChar::PlayDamage(const AvEffect & effect) {
     static constexpr AvSoundKey PAIN_SOUNDS[] = {AV_SOUND_PAIN_2, AV_SOUND_PAIN_3, AV_SOUND_PAIN_4};
     constexpr f32 MEDIUM_DAMAGE = -0.25f, HEAVY_DAMAGE = -0.5f;
-    constexpr bool isGain = false;
     const f32 amount = effect.amount;
     if (!(effect.flags & AV_HIT_SILENT))
-        ShowDamageNumber(effect.source, amount, effect.appliedAmount, effect.id, isGain);
+        ShowDamageNumber(effect.source, amount, effect.appliedAmount, effect.id);
     FlashOnHit();
     EnterCombat();
     const f32 randomFraction = static_cast<f32>(RandomUnsigned() >> 8) / (1 << 24);
@@ -443,9 +441,8 @@ void CAvChar::PlayStatus(u32 status) {
 
 void CAvChar::OnDeath() {
     m_shownData.SetStatus(m_shownData.status);  // empties the shown health and energy
-    constexpr bool isRemembered = false, keepsAuras = true;
-    if (m_allegiance != CHAR_SELF) AvSelectOnViewRemoved(m_agent, isRemembered);
-    DetachAllLinked(FADE_OUT, keepsAuras);
+    if (m_allegiance != CHAR_SELF) AvSelectOnViewRemoved(m_agent);
+    DetachAllLinked(FADE_OUT, KEEP_AURAS);
     if (std::exchange(m_isFlashing, false)) ModelEffectRemove(m_model, MODEL_EFFECT_HIT);
     if (!m_player) ClearHandItems();
     AvItemRevealBound(m_agent);

@@ -81,10 +81,9 @@ void CAvChar::RemoveLinked(u32 index) {
 }
 
 static f32 StopEmitters(const HModel (&models)[2]) {  // returns the seconds until the last particle has faded
-    constexpr bool ENDS_EMISSION = true;
     f32 remainingSeconds = 0;
     for (const HModel model : models)
-        if (model) remainingSeconds = std::max(remainingSeconds, ModelStopEmitters(model, ENDS_EMISSION));
+        if (model) remainingSeconds = std::max(remainingSeconds, ModelStopEmitters(model));
     return remainingSeconds;
 }
 
@@ -107,9 +106,9 @@ void CAvChar::RemoveFadedLinks(AvLinkKind kind, u32 key) {
     for (u32 i = m_linked.Count(); i--;)
         if (m_linked[i].kind == kind && m_linked[i].key == key && m_linked[i].isFading) RemoveLinked(i);
 }
-void CAvChar::DetachAllLinked(DetachMode mode, bool keepsAuras) {
+void CAvChar::DetachAllLinked(DetachMode mode, AuraMode auraMode) {
     for (u32 i = m_linked.Count(); i--;) {
-        if (i >= m_linked.Count() || (keepsAuras && m_linked[i].kind == AV_LINK_AURA)) continue;
+        if (i >= m_linked.Count() || (auraMode == KEEP_AURAS && m_linked[i].kind == AV_LINK_AURA)) continue;
         if (mode == IMMEDIATELY)
             RemoveLinked(i);
         else

@@ -31,7 +31,7 @@ CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, PlayerId p
     constexpr u32 NO_ITEM = 0;
     SetEquipment(NO_ITEM, NO_ITEM);
     ScheduleFidget();
-    m_bar.Create(NameColor(NORMAL_TONE));
+    m_bar.Create(NameColor());
 
     SetGroundAlign(m_isDead);
     if (m_shownData.status & CHAR_STATUS_BURROWED)
@@ -73,7 +73,6 @@ const CharClass & CAvChar::GetClass() const {
 
 // Records outlive the views of the player's party, and in outposts those of all players and henchmen.
 void CAvChar::UpdatePartyMembership() {
-    constexpr u32 OWN_PARTY = 0;
     const u32 flags = GetClass().flags;
     bool isPartyMember;
     if (AvGetMapKind() != AV_MAP_GAME)
@@ -105,7 +104,7 @@ u32 CAvChar::Profession() const {
                                                                             : GetClass().profession;
 }
 
-u32 CAvChar::NameColor(bool isLight) const {
+u32 CAvChar::NameColor(AvNameTone tone) const {
     constexpr u32 GRAY = 0xFFA0A0A0, RED = 0xFFFF0000, YELLOW_GREEN = 0xFFA0FF00, GREEN = 0xFF00FF00,
                   LIGHT_GREEN = 0xFF40FF40, LIGHT_BLUE = 0xFF9BBEFF, BLUE = 0xFF6060FF;
     u32 color = m_isDead                       ? GRAY
@@ -116,7 +115,7 @@ u32 CAvChar::NameColor(bool isLight) const {
         return m_isControlled ? LIGHT_GREEN : CharCliPlayerGetPartySize(m_player) < 2 ? LIGHT_BLUE : BLUE;
     if (AvGetMapKind() != AV_MAP_GAME || !(AvGetMapFlags() & MISSION_IS_TEAM_MAP)) return color;
     if (const u32 team = m_shownData.teamColor) {
-        color = isLight ? ConstColorGetTeamColorLight(team) : ConstColorGetTeamColor(team);
+        color = tone == AV_NAME_LIGHT ? ConstColorGetTeamColorLight(team) : ConstColorGetTeamColor(team);
         return m_isDead ? Darken(color) : color;
     }
     return m_allegiance == CHAR_ENEMY && MissionCliGetTeamCount() >= 2 ? GRAY : color;
@@ -143,13 +142,13 @@ const CodedChar * CAvChar::GetName() const {
 AvSelectInfo CAvChar::GetSelectInfo(bool isTarget) {
     constexpr u32 TARGET_ALPHA = 192, HOVER_ALPHA = 96, RGB_MASK = 0xFFFFFF;
     const bool isFoe = AvGetMapFlags() & MISSION_IS_TEAM_MAP && m_allegiance == CHAR_ENEMY;
-    return {.color = (NameColor(NORMAL_TONE) & RGB_MASK) | (isTarget ? TARGET_ALPHA : HOVER_ALPHA) << 24,
+    return {.color = (NameColor() & RGB_MASK) | (isTarget ? TARGET_ALPHA : HOVER_ALPHA) << 24,
             .style = isFoe ? AV_RING_DASHED : AV_RING_PULSING};
 }
 
 void CAvChar::GetLabels(AvLabel * first, AvLabel * second) {
     constexpr u32 NEAR_ALPHA = 192, RGB_MASK = 0xFFFFFF;
-    const u32 color = NameColor(LIGHT_TONE), nearColor = (color & RGB_MASK) | NEAR_ALPHA << 24;
+    const u32 color = NameColor(AV_NAME_LIGHT), nearColor = (color & RGB_MASK) | NEAR_ALPHA << 24;
     *first = {.text = GetName(), .color = color, .nearColor = nearColor};
     if (!second) return;
     *second = {};
@@ -161,7 +160,7 @@ void CAvChar::GetLabels(AvLabel * first, AvLabel * second) {
                    .nearColor = Darken(color)};
 }
 
-void CAvChar::RecolorBar() { m_bar.SetColor(NameColor(NORMAL_TONE)); }
+void CAvChar::RecolorBar() { m_bar.SetColor(NameColor()); }
 
 // --- Filters ------------------------------------------------------------------------------------------
 
@@ -328,8 +327,8 @@ void CAvChar::DrawBar(TArray<HGrModel> * renderables) {
     const f32 distance = AvCameraDistance(m_position);
     const bool isSelected = m_flags & AV_FLAGS_SELECTED;
     if (distance < MIN_DISTANCE || distance > MAX_DISTANCE || (!isSelected && HealthShown() >= 1)) return;
-    m_bar.Draw({m_position.x, m_position.y, m_position.z - Height()}, isSelected, m_flags & AV_FLAG_TARGET,
-               renderables);
+    m_bar.Draw({m_position.x, m_position.y, m_position.z - Height()}, renderables, isSelected,
+               m_flags & AV_FLAG_TARGET);
 }
 
 bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * renderables) {

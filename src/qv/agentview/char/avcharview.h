@@ -137,7 +137,7 @@ public:
     const AvCharData & ShownData() const { return m_shownData; }
     const CharClass & GetClass() const;
     u32 Profession() const;
-    u32 NameColor(bool isLight) const;
+    u32 NameColor(AvNameTone tone = AV_NAME_NORMAL) const;
     f32 HealthShown() const { return m_shownData.stats[AV_STAT_HEALTH].DisplayedValue(); }
     bool IsControlled() const { return m_isControlled; }
     bool IsDead() const { return m_isDead; }
@@ -191,7 +191,6 @@ private:
     static constexpr u32 NO_ITEM_TYPE = 46;            // type of an empty hand
     static constexpr u32 MAIN_HAND = 0, OFF_HAND = 1;  // indices of m_handItems and m_handItemTypes
     static constexpr f32 UNSCALED = std::numeric_limits<f32>::infinity();  // an animation at normal speed
-    static constexpr bool NORMAL_TONE = false, LIGHT_TONE = true;          // arguments of NameColor
     static constexpr u32 NO_KEY = 0;                                       // for kinds with only one model
 
     struct LinkedModel {
@@ -310,7 +309,7 @@ private:
     void WarmUpCombatShaders(TArray<HGrModel> * renderables);
     void LaunchProjectile(const AvAction & action);
     void PlayDamage(const AvEffect & effect);
-    void ShowDamageNumber(u32 source, f32 change, f32 appliedChange, u32 skill, bool isGain);
+    void ShowDamageNumber(u32 source, f32 change, f32 appliedChange, u32 skill, bool isGain = false);
     void HitReaction(u32 targetAgent, u32 flags, u32 damageKind = 0);
     void HitGhost(const CAvChar * other, u32 file);
     void FlashOnHit();
@@ -332,7 +331,11 @@ private:
         FADE_OUT,
         IMMEDIATELY
     };
-    void DetachAllLinked(DetachMode mode, bool keepsAuras = false);
+    enum AuraMode {
+        DETACH_AURAS,
+        KEEP_AURAS
+    };
+    void DetachAllLinked(DetachMode mode, AuraMode auraMode = DETACH_AURAS);
     void RemoveFadedLinks(AvLinkKind kind, u32 key);
     AvGhostRequest * RequestGhost(u32 file);
     void QueueGhost(AvGhostRequest * request);

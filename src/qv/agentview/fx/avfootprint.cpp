@@ -76,7 +76,7 @@ static HGrMaterial CreateMaterial(bool isLit) {
 
 void AvFootprintInit() {
     constexpr u32 CAP_SHADERS = 0x820000;  // bits of GR_METRIC_CAPS
-    s_isLit = (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAP_SHADERS) == CAP_SHADERS;
+    s_isLit = (GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAP_SHADERS) == CAP_SHADERS;
     s_material = CreateMaterial(s_isLit);
     s_lastPrintPosition = {};
 

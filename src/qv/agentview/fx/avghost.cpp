@@ -52,8 +52,7 @@ static void OnTrigger(AvTrigger * trigger) {
     AvGhost * ghost = trigger->ghost;
     trigger->ownerLink.Unlink();
     if (trigger->type == AV_TRIGGER_GHOST_DESTROY) return AvGhostDestroy(ghost);
-    constexpr bool ENDS_EMISSION = true;
-    const f32 remainingSeconds = ModelStopEmitters(ghost->model, ENDS_EMISSION);
+    const f32 remainingSeconds = ModelStopEmitters(ghost->model);
     if (!(remainingSeconds > 0)) return AvGhostDestroy(ghost);
     ghost->isFadingOut = true;
     AddTrigger(ghost, AV_TRIGGER_GHOST_DESTROY, remainingSeconds);

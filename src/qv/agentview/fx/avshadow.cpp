@@ -81,15 +81,15 @@ static void CreateTextures() {
     static constexpr u32 TEXTURE_COUNTS[AV_SHADOW_DETAILS] = {0, 0, 1, 9, 32};
     constexpr u32 CAP_RENDER_TARGETS = 0x80000;  // bit of GR_METRIC_CAPS
     constexpr u32 TEXTURE_SIZE = 256;            // large enough to need no smoothing
-    constexpr bool hasAlpha = false;
     const u32 count = TEXTURE_COUNTS[s_pool.detail];
-    if (!count || !GrDeviceIsCreated() || !(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAP_RENDER_TARGETS))
+    if (!count || !GrDeviceIsCreated() ||
+        !(GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAP_RENDER_TARGETS))
         return;
     for (u32 i = 0; i < count; ++i) {
-        s_pool.textures.Add(GrTextureCreateRenderTarget({TEXTURE_SIZE, TEXTURE_SIZE}, hasAlpha));
+        s_pool.textures.Add(GrTextureCreateRenderTarget({TEXTURE_SIZE, TEXTURE_SIZE}));
         s_pool.freeTextureIndices.Insert(0, i);
     }
-    GrDevicePreloadTextures(nullptr, count, s_pool.textures.Data());
+    GrDevicePreloadTextures(GR_DEFAULT_DEVICE, count, s_pool.textures.Data());
 }
 
 static void FreeTextures() {
@@ -127,7 +127,7 @@ void AvShadowShutdown() {
 f32 AvShadowMaxDistance() {
     constexpr u32 MAX_DETAIL = AV_SHADOW_DETAILS - 1;
     constexpr f32 DISTANCE = 1500, DISTANCE_AT_MAX_DETAIL = 2500;
-    return AvPrefGet(AV_PREF_SHADOWS) == MAX_DETAIL ? DISTANCE_AT_MAX_DETAIL : DISTANCE;
+    return AvGetShadowPref() == MAX_DETAIL ? DISTANCE_AT_MAX_DETAIL : DISTANCE;
 }
 
 u32 AvShadowGetDetail() { return s_pool.detail; }
@@ -260,17 +260,18 @@ void CShadow::RenderTexture(HModel model, const Coord3f & position, f32 seconds)
     GrTransformPop(GR_TRANSFORM_VIEW);
     GrTransformPop(GR_TRANSFORM_CAMERA);
 
-    GrDeviceEndSubFrame(nullptr);
-    GrDevicePushFog(nullptr);
-    GrDeviceSetFog(nullptr, WHITE, GR_NEAR_DEPTH, 1 + GR_NEAR_DEPTH);  // draws the model in plain white
-    GrDeviceSetRenderTarget(nullptr, s_pool.textures[m_textureIndex], false);
-    GrDeviceClear(nullptr, DDI_CLEAR_COLOR, 0);
-    GrDeviceSetViewport(nullptr, INSET);
-    GrDeviceDrawModels(nullptr, s_pool.renderables.Count(), s_pool.renderables.Data());
-    GrDeviceEndSubFrame(nullptr);
-    GrDeviceSetViewport(nullptr, {0, 0, 1, 1});
-    GrDeviceSetRenderTarget(nullptr, nullptr);
-    GrDevicePopFog(nullptr);
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
+    GrDevicePushFog(GR_DEFAULT_DEVICE);
+    GrDeviceSetFog(GR_DEFAULT_DEVICE, WHITE, GR_NEAR_DEPTH,
+                   1 + GR_NEAR_DEPTH);  // draws the model in plain white
+    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, s_pool.textures[m_textureIndex], false);
+    GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_COLOR, 0);
+    GrDeviceSetViewport(GR_DEFAULT_DEVICE, INSET);
+    GrDeviceDrawModels(GR_DEFAULT_DEVICE, s_pool.renderables.Count(), s_pool.renderables.Data());
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
+    GrDeviceSetViewport(GR_DEFAULT_DEVICE, {0, 0, 1, 1});
+    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, nullptr);
+    GrDevicePopFog(GR_DEFAULT_DEVICE);
 }
 
 bool CShadow::Update(HModel model, const Coord3f & position, u32 plane, f32 seconds, f32 animationSeconds,

@@ -35,17 +35,16 @@ static u32 s_clockMs;
 // --- events ---
 
 static void StoreAndPostEvent(u32 code, const void * data, u32 bytes) {  // runs on the socket thread
-    constexpr bool isPostedInPlayback = false;
     const auto * begin = static_cast<const u8 *>(data);
     const CritSectGuard guard(&s_lock);
     s_waitingEvents.push_back({code, {begin, begin + bytes}});
-    EventPost(s_context, isPostedInPlayback, code, data, bytes);
+    EventPost(s_context, EVENT_IS_RECORDED, code, data, bytes);
 }
 
 MsgConnPostProc GcGetPostProc() { return EventIsPlayback() ? nullptr : StoreAndPostEvent; }
 
 void GcPostEvent(u32 event, const void * record, u32 bytes) {
-    if (s_context) EventPost(s_context, false, event, record, bytes);  // false: not in a playback
+    if (s_context) EventPost(s_context, EVENT_IS_RECORDED, event, record, bytes);
 }
 
 static void HandleConnEvent(u32 code, const void * data, u32 bytes) {

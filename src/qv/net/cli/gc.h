@@ -80,7 +80,20 @@ void GcRequestPasswordReset(const char16_t * address);
 void GcGetAccountName(char16_t * name, u32 chars);
 void GcGetLoginName(char16_t * name,
                     u32 chars);  // the name typed at login; it may belong to several game accounts
+// Types of accounts that differ from normal ones.
+enum GcAccountType : u32 {
+    GC_ACCOUNT_COIN = 4,
+    GC_ACCOUNT_PARTNER = 8,
+    GC_ACCOUNT_COIN_2,
+    GC_ACCOUNT_BILLED_BY_HOUR,
+    GC_ACCOUNT_BILLED_BY_HOUR_2 = 12,
+    GC_ACCOUNT_COIN_3,
+};
 u32 GcGetAccountType();
+inline bool GcIsBilledByHour() {
+    const u32 type = GcGetAccountType();
+    return type == GC_ACCOUNT_BILLED_BY_HOUR || type == GC_ACCOUNT_BILLED_BY_HOUR_2;
+}
 i32 GcGetAccountTerritory();         // 0 to 6, -1 when the account has none
 i32 GcGetTerritory();                // of the current map: the account's, or TERRITORY_INTERNATIONAL
 void GcSetTerritory(i32 territory);  // set by the map instance that the player enters
@@ -109,6 +122,9 @@ static_assert(sizeof(CharacterSummary) == 132 && offsetof(CharacterSummary, name
 bool GcGetCharacter(u32 index, CharacterSummary * summary);  // false after the last; summary is zero then
 // Name null: the current character.
 bool GcGetCharacterByName(const char16_t * name, CharacterSummary * summary);
+inline bool GcGetCurrentCharacter(CharacterSummary * summary) {
+    return GcGetCharacterByName(nullptr, summary);
+}
 void GcPlayCharacter(const char16_t * name);
 void GcDeleteCharacter(const char16_t * name);
 void GcRenameCharacter(const char16_t * oldName, const char16_t * newName);

@@ -191,9 +191,8 @@ static void ApplyPaidRenameReply(const void * reply, void * event) {
     if (!static_cast<const GcRenameReply *>(event)->result) GcCountRenameUsed();
 }
 
-static void SendRenameRequest(const GcRequestKind & kind, const char16_t * oldName, const char16_t * newName,
-                              bool isPaid) {
-    RenameCharacterRequest request = {.isPaid = isPaid};
+static void SendRenameRequest(const GcRequestKind & kind, RenameCharacterRequest request,
+                              const char16_t * oldName, const char16_t * newName) {
     GcRenameReply event = {};
     StrCopy(request.oldName, oldName, ArrayLength(request.oldName));
     StrCopy(request.newName, newName, ArrayLength(request.newName));
@@ -204,15 +203,13 @@ static void SendRenameRequest(const GcRequestKind & kind, const char16_t * oldNa
 
 void GcRenameCharacter(const char16_t * oldName, const char16_t * newName) {
     static constexpr GcRequestKind RENAME_REQUEST = {GC_REQUEST_RENAME, GC_EVENT_RENAME, ApplyRenameReply};
-    constexpr bool isPaid = false;
-    SendRenameRequest(RENAME_REQUEST, oldName, newName, isPaid);
+    SendRenameRequest(RENAME_REQUEST, {.isPaid = false}, oldName, newName);
 }
 
 void GcPaidRenameCharacter(const char16_t * oldName, const char16_t * newName) {
     static constexpr GcRequestKind RENAME_REQUEST = {GC_REQUEST_RENAME, GC_EVENT_PAID_RENAME,
                                                      ApplyPaidRenameReply};
-    constexpr bool isPaid = true;
-    SendRenameRequest(RENAME_REQUEST, oldName, newName, isPaid);
+    SendRenameRequest(RENAME_REQUEST, {.isPaid = true}, oldName, newName);
 }
 
 void GcCountRenameUsed() { ++s_state.renamesUsed; }
