@@ -41,9 +41,10 @@ void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLay
     }
 }
 
-void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bool isSelected, bool isHovered,
+void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, const UiHighlight & highlight,
                         HGrModel * model) {
     constexpr f32 MARGIN = 2;
+    const auto & [isSelected, isHovered] = highlight;
     if (!isSelected && !isHovered) return;
     const SkinArt & art = !isHovered   ? SKIN_ROW_SELECTED
                           : isSelected ? SKIN_ROW_HOVERED_SELECTED

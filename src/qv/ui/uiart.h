@@ -25,8 +25,11 @@ void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLay
 void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, const FrameArtRegion & region,
                    FrameLayer layer, HGrModel * model = nullptr);
 
+struct UiHighlight {
+    bool isSelected = false, isHovered = false;
+};
 // Draws the border of a selected or hovered element, slightly larger than `rect`.
-void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bool isSelected, bool isHovered,
+void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, const UiHighlight & highlight,
                         HGrModel * model = nullptr);
 
 void UiArtDrawBottomBar(FrameId frame, f32 width, FrameLayer layer);  // at the lower edge, 64 units high

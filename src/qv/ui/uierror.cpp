@@ -8,7 +8,6 @@
 #include "qv/ui/uimessage.h"
 
 static constexpr u32 DIALOG_STYLES = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP;
-static constexpr u32 DIALOG_STYLE_LINKS = FRAME_STYLE_EX, DIALOG_STYLE_WIDE = FRAME_STYLE_EX << 1;
 static constexpr u32 CHILD_BOX = 0;
 
 namespace {
@@ -33,8 +32,8 @@ class CErrorDialog : public CErrorFrame {
 public:
     void OnCreate(FrameParam text) override {
         u32 styles = DLGMSG_STYLE_OK | DLGMSG_STYLE_KEEP_OPEN;
-        if (!FrameTestStyles(Id(), DIALOG_STYLE_LINKS)) styles |= DLGMSG_STYLE_NOTICE;
-        if (FrameTestStyles(Id(), DIALOG_STYLE_WIDE)) styles |= DLGMSG_STYLE_WIDE;
+        if (!FrameTestStyles(Id(), UI_ERROR_HAS_LINKS)) styles |= DLGMSG_STYLE_NOTICE;
+        if (FrameTestStyles(Id(), UI_ERROR_IS_WIDE)) styles |= DLGMSG_STYLE_WIDE;
         HandleChild(CHILD_BOX, &CErrorDialog::OpenLink);
         HandleChild<DlgOk>(CHILD_BOX, &CErrorDialog::CloseAsDismissed);
         Handle<FrameMsgActivate>(&CErrorDialog::ActivateBox);
@@ -75,11 +74,9 @@ public:
 
 }  // namespace
 
-FrameId UiErrorCreateDialog(FrameId parent, u32 childCode, const CodedChar * text, bool hasLinks,
-                            bool isWide) {
-    const u32 styles = DIALOG_STYLES | (hasLinks ? DIALOG_STYLE_LINKS : 0) | (isWide ? DIALOG_STYLE_WIDE : 0);
+FrameId UiErrorCreateDialog(FrameId parent, u32 childCode, const CodedChar * text, u32 errorStyles) {
     if (const FrameId previous = FrameGetChild(parent, childCode)) FrameDestroy(previous);
-    return FrameCreate(parent, styles, childCode, UiCtlInstanceProc<CErrorDialog>, text);
+    return FrameCreate(parent, DIALOG_STYLES | errorStyles, childCode, UiCtlInstanceProc<CErrorDialog>, text);
 }
 
 FrameId UiAuthDialogCreate(FrameId parent, u32 childCode) {
@@ -89,7 +86,6 @@ FrameId UiAuthDialogCreate(FrameId parent, u32 childCode) {
 // Depending on the error, the player can log in again, retry, or only read the message.
 static FrameId CreateDialogForCode(FrameId parent, u32 childCode, const CodedChar * text, u32 errorCode) {
     constexpr u32 CODE_WITH_LONG_TEXT = 227;
-    constexpr bool WITHOUT_LINKS = false;
     constexpr TextId TEXT_WITH_CODE{1240};
     char16_t codeText[16];
     if (errorCode == NET_SESSION_EXPIRED) return UiAuthDialogCreate(parent, childCode);
@@ -98,7 +94,7 @@ static FrameId CreateDialogForCode(FrameId parent, u32 childCode, const CodedCha
     StrPrintf(codeText, ArrayLength(codeText), u"%03u", errorCode);
     return UiErrorCreateDialog(parent, childCode,
                                TextEncode(TEXT_WITH_CODE, {{TEXT_CODED1, text}, {TEXT_STR2, codeText}}),
-                               WITHOUT_LINKS, errorCode == CODE_WITH_LONG_TEXT);
+                               errorCode == CODE_WITH_LONG_TEXT ? UI_ERROR_IS_WIDE : 0);
 }
 
 FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 errorCode) {

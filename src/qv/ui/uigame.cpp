@@ -63,8 +63,6 @@ UiState UiGetState() { return static_cast<UiState>(FrameQueryAll<UiStateQuery>()
 
 namespace {
 
-constexpr u32 FRIEND_STATUS_UNSET = 4;  // the player has chosen none
-
 struct UiTravelTarget {
     enum Kind : u32 {
         BY_KEY,  // a guild hall or a district
@@ -210,7 +208,11 @@ private:
     void OnLeaveRequested(const LeaveRequested & leave);
 
     // --- dialogs
-    void OfferReconnect(u32 childCode, u32 textId, bool hasCountdown);
+    enum Countdown : bool {
+        WITHOUT_COUNTDOWN,
+        WITH_COUNTDOWN
+    };
+    void OfferReconnect(u32 childCode, u32 textId, Countdown countdown = WITHOUT_COUNTDOWN);
     void Reconnect();
     void ReconnectAfterLogin();
     void DeclineReconnect() {
@@ -229,7 +231,7 @@ private:
     static constexpr u32 PVP_CREATION_MAP = 549;
     static constexpr u32 LAST_LOCATION = NO_MAP;  // for EnterWorld: where the character was last
     static constexpr u32 CURRENT_MAP = NO_MAP;    // for SendSummary
-    static constexpr bool WITH_COUNTDOWN = true, WITHOUT_COUNTDOWN = false;
+
     static constexpr u32 SERVER_CHOSEN_MAP = 0;  // where the character was last, or their home
     static constexpr u32 NO_TRAVEL_FLAGS = 0;
     static constexpr u32 PARTY_TRAVEL_REQUESTED = 1;  // flag: requested by the local player
@@ -413,8 +415,7 @@ void CGame::OnLoggedIn(const LoggedIn & loggedIn) {
     }
     ResetForbiddenLanguage();
     constexpr u32 TEXT_LEFT_UNEXPECTEDLY = 47344;
-    if (MissionCliHasReconnect(reply.account))
-        OfferReconnect(CHILD_LOGIN_RECONNECT, TEXT_LEFT_UNEXPECTEDLY, WITHOUT_COUNTDOWN);
+    if (MissionCliHasReconnect(reply.account)) OfferReconnect(CHILD_LOGIN_RECONNECT, TEXT_LEFT_UNEXPECTEDLY);
     if (PrefGetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS))
         FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_SKILL_OFFER, ActSkillTextOfferProc);
 }
@@ -682,7 +683,7 @@ void CGame::PreloadFirstView(const MapLoad & load) {
     MapUpdate(NO_TIME, eye, target, up, &direction);
     MapRenderReflection(NO_TIME);
     MapRender(NO_TIME, &models, nullptr, &isCleared, &clearColor);
-    GrDeviceEndSubFrame(nullptr);
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
     ModelSuppressAsyncLoad(false);
 }
 
@@ -733,7 +734,7 @@ void CGame::OnGameLeft(const GameLeft & left) {
     if (left.code == NET_CONNECTION_LOST && MissionCliHasReconnect(MissionCliGetAccountKey())) {
         EndTransition();
         if (!isLoading) LdShowRegion(Id(), CHILD_REGION, MissionCliGetMapId());
-        return OfferReconnect(CHILD_RECONNECT, TEXT_LOST, WITHOUT_COUNTDOWN);
+        return OfferReconnect(CHILD_RECONNECT, TEXT_LOST);
     }
     isCreating && m_transition != Transition::TO_LOGIN ? CloseCharCreate() : ReturnToPregame();
     if (left.code == NET_SUCCESS || left.code == NET_CANCELLED) return;
@@ -792,14 +793,14 @@ void CGame::SendSummary(u32 map, u32 location) {
     if (!CharSummaryUpdate(&m_summary, now, now.lastMap < MAP_COUNT && !isGuest)) return;
     CharacterSummary stored;
     u8 bytes[CHARACTER_SUMMARY_BYTES];
-    if (GcGetCharacterByName(nullptr, &stored))
+    if (GcGetCurrentCharacter(&stored))
         GcSendCharacterSummary(stored.name, stored.key, CharSummaryWrite(m_summary, bytes), bytes);
 }
 
 // --- dialogs ------------------------------------------------------------------------------------------
 
-void CGame::OfferReconnect(u32 childCode, u32 textId, bool hasCountdown) {
-    const UiReconnectParam param = {hasCountdown, TextEncode(TextId{textId})};
+void CGame::OfferReconnect(u32 childCode, u32 textId, Countdown countdown) {
+    const UiReconnectParam param = {countdown == WITH_COUNTDOWN, TextEncode(TextId{textId})};
     DestroyChild(childCode);
     FrameCreate(Id(), FRAME_STYLE_POPUP, childCode, UiReconnectProc, &param);
 }

@@ -56,7 +56,7 @@ static void CreateGraphs() {
 void UiGraphsToggle() {
     s_isShown = !s_isShown;
     if (s_isShown && !s_trafficGraph) CreateGraphs();
-    GrDeviceSetDebugMode(nullptr, s_isShown ? GR_DEBUG_PERFORMANCE : GR_DEBUG_NONE);
+    GrDeviceSetDebugMode(GR_DEFAULT_DEVICE, s_isShown ? GR_DEBUG_PERFORMANCE : GR_DEBUG_NONE);
 }
 
 void UiGraphsClose() {

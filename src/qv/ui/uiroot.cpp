@@ -144,7 +144,7 @@ private:
 
     void RestoreWindow();
     void Exit() { EventQuit(); }
-    void Minimize() { HostWindowMinimize(GrDeviceGetWindow(nullptr)); }
+    void Minimize() { HostWindowMinimize(GrDeviceGetWindow(GR_DEFAULT_DEVICE)); }
 
     std::string m_url;  // the last one that was requested
     u32 m_noticeId = 0;
@@ -156,9 +156,11 @@ private:
 
 void OnWindowMoved(const EventHdr *, const void *) {
     UiAdaptToMonitor();
-    if (GrDeviceGetMode(nullptr) != GR_MODE_WINDOWED) return;
-    PrefSetValue(PREF_VALUE_WINDOW_POS_X, GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X));
-    PrefSetValue(PREF_VALUE_WINDOW_POS_Y, GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y));
+    if (GrDeviceGetMode(GR_DEFAULT_DEVICE) != GR_MODE_WINDOWED) return;
+    PrefSetValue(PREF_VALUE_WINDOW_POS_X,
+                 GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X));
+    PrefSetValue(PREF_VALUE_WINDOW_POS_Y,
+                 GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y));
 }
 
 void LoadSharedArt() {
@@ -260,7 +262,7 @@ void CRoot::OnPlayStateChanged(const PlayStateChanged & change) {
     FrameSetTimer(Id(), TIMER_PLAY_TIME, FIRST_CHECK_SECONDS);
 }
 
-// --- entering and leaving the world, where the game view calls UiRootUpdate
+// --- entering and leaving the world
 
 void CRoot::OnWorldEntered() {
     FrameUnsubscribe<FrameMsgTick>(Id());  // the game view calls UiRootUpdate now
@@ -310,10 +312,10 @@ void CRoot::CaptureScreenshot() {
 // --- the window
 
 void CRoot::OnSize(const FrameMsgSize &) {
-    const GrMode mode = GrDeviceGetMode(nullptr);
-    const u32 borderless = GrDeviceGetParam(nullptr, mode, GR_METRIC_BORDERLESS);
-    const u32 width = GrDeviceGetParam(nullptr, mode, GR_METRIC_CX);
-    const u32 height = GrDeviceGetParam(nullptr, mode, GR_METRIC_CY);
+    const GrMode mode = GrDeviceGetMode(GR_DEFAULT_DEVICE);
+    const u32 borderless = GrDeviceGetParam(GR_DEFAULT_DEVICE, mode, GR_METRIC_BORDERLESS);
+    const u32 width = GrDeviceGetParam(GR_DEFAULT_DEVICE, mode, GR_METRIC_CX);
+    const u32 height = GrDeviceGetParam(GR_DEFAULT_DEVICE, mode, GR_METRIC_CY);
     const bool isFullScreen = mode == GR_MODE_FULL_SCREEN;
     for (const u32 button : {CHILD_EXIT, CHILD_RESTORE, CHILD_MINIMIZE})
         FrameShow(Child(button), isFullScreen || borderless);
@@ -324,7 +326,7 @@ void CRoot::OnSize(const FrameMsgSize &) {
         PrefSetFlag(PREF_FLAG_WINDOWED, mode == GR_MODE_WINDOWED);
     if (!isFullScreen) PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, borderless);
     const HostMonitor primary = HostMonitorPrimary();
-    const bool isOnPrimary = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).id == primary.id;
+    const bool isOnPrimary = HostMonitorFromWindow(GrDeviceGetWindow(GR_DEFAULT_DEVICE)).id == primary.id;
     if (isFullScreen ? !isOnPrimary : borderless) return;  // the monitor's size, not the player's choice
     const bool isDesktopSize = isFullScreen && Coord2i{static_cast<i32>(width), static_cast<i32>(height)} ==
                                                    Coord2i{primary.rect.Width(), primary.rect.Height()};
@@ -336,10 +338,10 @@ void CRoot::OnSize(const FrameMsgSize &) {
 
 void CRoot::RestoreWindow() {
     constexpr u32 WITH_BORDER = 0;
-    if (GrDeviceGetMode(nullptr) == GR_MODE_WINDOWED)
-        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, WITH_BORDER);
+    if (GrDeviceGetMode(GR_DEFAULT_DEVICE) == GR_MODE_WINDOWED)
+        GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, WITH_BORDER);
     else
-        GrDeviceSetMode(nullptr, GR_MODE_WINDOWED);
+        GrDeviceSetMode(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED);
 }
 
 // --- reminders
@@ -419,7 +421,7 @@ void CRoot::ShowUrlAsText(const char * url) {
 
 // Minimises a full-screen game, because the browser would open behind it.
 void CRoot::LaunchUrl(const char * url) {
-    if (GrDeviceGetMode(nullptr) == GR_MODE_FULL_SCREEN) Minimize();
+    if (GrDeviceGetMode(GR_DEFAULT_DEVICE) == GR_MODE_FULL_SCREEN) Minimize();
     if (!UrlOpenString(url)) ShowUrlAsText(url);
     FrameBroadcast(UrlOpened{url});
 }

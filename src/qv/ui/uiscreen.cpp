@@ -74,12 +74,13 @@ static constexpr u32 LEVEL_COUNT = 1;  // no mip levels
 static u32 SaveScreenshot(void *) {
     auto & [path, dims, bits, thread, isDone, isSaved] = s_screenshot;
     isSaved = !ParamGetFlag(PARAM_FLAG_BMP) &&
-              GrImageSave(path, bits, nullptr, GR_FORMAT_XRGB8888, dims, LEVEL_COUNT);
+              GrImageSave(path, bits, IMG_NO_PALETTE, GR_FORMAT_XRGB8888, dims, LEVEL_COUNT);
     if (!isSaved) {
         const ImgBits rgbBits = GrImageAlloc(GR_FORMAT_RGB888, dims, LEVEL_COUNT);
-        GrImageBlt(rgbBits, nullptr, GR_FORMAT_RGB888, bits, nullptr, GR_FORMAT_ARGB8888, dims, LEVEL_COUNT);
+        GrImageBlt(rgbBits, IMG_NO_PALETTE, GR_FORMAT_RGB888, bits, IMG_NO_PALETTE, GR_FORMAT_ARGB8888, dims,
+                   LEVEL_COUNT);
         PathSetExt(path, path, u".bmp", MAX_PATH);
-        isSaved = GrImageSave(path, rgbBits, nullptr, GR_FORMAT_RGB888, dims, LEVEL_COUNT);
+        isSaved = GrImageSave(path, rgbBits, IMG_NO_PALETTE, GR_FORMAT_RGB888, dims, LEVEL_COUNT);
         GrImageFree(rgbBits);
     }
     GrImageFree(bits);
@@ -98,12 +99,13 @@ void UiScreenshotRepeatNotice() {
 
 static bool CaptureAndStartSaving() {
     s_screenshot.isSaved = false;
-    s_screenshot.dims = {GrDeviceGetMetric(nullptr, GR_METRIC_CX), GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
+    s_screenshot.dims = {GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CX),
+                         GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CY)};
     const Coord2u dims = s_screenshot.dims;
     if (!dims.x || !dims.y || !UiScreenshotMakePath(s_screenshot.path)) return false;
     s_screenshot.bits = GrImageAlloc(GR_FORMAT_ARGB8888, dims, LEVEL_COUNT);
     s_screenshot.isDone = false;
-    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, dims, s_screenshot.bits[0]))
+    if (GrDeviceCaptureFrame(GR_DEFAULT_DEVICE, GR_FORMAT_ARGB8888, dims, s_screenshot.bits[0]))
         s_screenshot.thread = ThreadCreate(SaveScreenshot, nullptr, u"Screenshot");
     if (!s_screenshot.thread) GrImageFree(s_screenshot.bits);
     return s_screenshot.thread;

@@ -12,23 +12,23 @@
 
 void UiSetDeviceMetric(GrMetric metric, u32 value) {
     for (const GrMode mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
-        GrDeviceSetParam(nullptr, mode, metric, value);
+        GrDeviceSetParam(GR_DEFAULT_DEVICE, mode, metric, value);
 }
 
 // With vertical sync, caps the frame rate as well, because a software renderer does not wait for the display and
 // would use the CPU completely.
 static void UpdateFrameRateCap(bool hasVerticalSync) {
     constexpr u32 DEFAULT_REFRESH_RATE = 60;
-    const u32 reportedRate = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).refreshRate;
+    const u32 reportedRate = HostMonitorFromWindow(GrDeviceGetWindow(GR_DEFAULT_DEVICE)).refreshRate;
     // Above the refresh rate, because the cap counts in whole milliseconds, and frames must not miss a refresh.
     const u32 refreshRate = reportedRate ? reportedRate : DEFAULT_REFRESH_RATE,
               cap = hasVerticalSync ? refreshRate + refreshRate / 8 : 0;
-    if (GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP) != cap)
+    if (GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP) != cap)
         UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, cap);
 }
 
 void UiUpdateFrameRateCap() {
-    UpdateFrameRateCap(GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_VERTICAL_SYNC));
+    UpdateFrameRateCap(GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_VERTICAL_SYNC));
 }
 
 static void SetVerticalSync(u32 isOn) {
@@ -67,7 +67,7 @@ void SetMetric(u32 value) {
 }
 template <GrMetric METRIC>
 u32 GetMetric() {
-    return GrDeviceGetMetric(nullptr, METRIC);
+    return GrDeviceGetMetric(GR_DEFAULT_DEVICE, METRIC);
 }
 template <MapPref PREF>
 void SetMapPref(u32 value) {
@@ -101,8 +101,8 @@ const SettingInfo & GetSettingInfo(UiSetting setting) {
         {.apply = SetMetric<GR_METRIC_TEXTURE_DETAIL>,
          .get = GetMetric<GR_METRIC_TEXTURE_DETAIL>,
          .valuePref = PREF_VALUE_TEXTURE_LOD},
-        {.apply = [](u32 value) { AvPrefSet(AV_PREF_SHADOWS, value); },
-         .get = [] { return AvPrefGet(AV_PREF_SHADOWS); },
+        {.apply = [](u32 value) { AvSetShadowPref(value); },
+         .get = [] { return AvGetShadowPref(); },
          .enumPref = PREF_ENUM_SHADOW_QUALITY},
         {.apply = SetMetric<GR_METRIC_SHADER_LEVEL>,
          .get = GetMetric<GR_METRIC_SHADER_LEVEL>,

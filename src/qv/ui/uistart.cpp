@@ -68,7 +68,7 @@ static bool FailWithoutDriver() {
 // --- the window ---------------------------------------------------------------------------------------
 
 // The player's resolution if the monitor still supports it, else the desktop's.
-static Coord2u GetFullScreenSize(bool usesSafeSize) {
+static Coord2u GetFullScreenSize(bool usesSafeSize = false) {
     constexpr Coord2u SAFE_SIZE = {800, 600};
     constexpr u32 MIN_COLOR_BITS = 24, FIRST_ADAPTER = 0;
     if (usesSafeSize) return SAFE_SIZE;
@@ -88,8 +88,7 @@ static HostMonitor s_monitor;  // the one that shows the window
 
 // The player's full-screen resolution belongs to the primary monitor. Other monitors use their own.
 void UiAdaptToMonitor() {
-    constexpr bool PREFERRED_SIZE = false;
-    const HostMonitor monitor = HostMonitorFromWindow(GrDeviceGetWindow(nullptr));
+    const HostMonitor monitor = HostMonitorFromWindow(GrDeviceGetWindow(GR_DEFAULT_DEVICE));
     const HostMonitor previous = std::exchange(s_monitor, monitor);
     // The same id may now belong to another monitor.
     if (previous.id == monitor.id && previous.rect == monitor.rect &&
@@ -97,10 +96,9 @@ void UiAdaptToMonitor() {
         return;
     const Coord2u monitorSize = {static_cast<u32>(monitor.rect.Width()),
                                  static_cast<u32>(monitor.rect.Height())};
-    const Coord2u size =
-        monitor.id == HostMonitorPrimary().id ? GetFullScreenSize(PREFERRED_SIZE) : monitorSize;
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, size.x);
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, size.y);
+    const Coord2u size = monitor.id == HostMonitorPrimary().id ? GetFullScreenSize() : monitorSize;
+    GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_CX, size.x);
+    GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_CY, size.y);
     UiUpdateFrameRateCap();
 }
 
@@ -344,8 +342,8 @@ void UiShutdown() {
 
 static bool IsSoftwareRenderer() {
     constexpr u32 DEVICE_SOFTWARE = 1;  // with vendor 0
-    return !GrDeviceGetMetric(nullptr, GR_METRIC_PCI_VENDOR) &&
-           GrDeviceGetMetric(nullptr, GR_METRIC_PCI_DEVICE) == DEVICE_SOFTWARE;
+    return !GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_PCI_VENDOR) &&
+           GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_PCI_DEVICE) == DEVICE_SOFTWARE;
 }
 
 // The settings cap the requested rate. Vertical sync needs no second limit, except for a minimised window.
@@ -357,9 +355,10 @@ u32 UiCalcFrameRate(u32 requestedRate) {
         LIMIT_REFRESH
     };
     const bool hasDevice = GrDeviceIsCreated();
-    const u32 reportedRate = hasDevice ? GrDeviceGetMetric(nullptr, GR_METRIC_DESKTOP_REFRESH_RATE) : 0;
+    const u32 reportedRate =
+        hasDevice ? GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_DESKTOP_REFRESH_RATE) : 0;
     const u32 refreshRate = reportedRate ? reportedRate : DEFAULT_REFRESH_RATE;
-    const bool isMinimized = hasDevice && HostWindowIsMinimized(GrDeviceGetWindow(nullptr));
+    const bool isMinimized = hasDevice && HostWindowIsMinimized(GrDeviceGetWindow(GR_DEFAULT_DEVICE));
     // Only an inactive window requests a rate.
     u32 rate = isMinimized ? MIN_RATE : requestedRate ? requestedRate : MAX_RATE;
     // An inactive window must not occupy the CPU completely.
@@ -370,7 +369,7 @@ u32 UiCalcFrameRate(u32 requestedRate) {
         rate = std::min(rate, limit == LIMIT_30 ? 30 : limit == LIMIT_60 ? 60 : refreshRate);
     rate = std::clamp(rate, MIN_RATE, MAX_RATE);
     const bool isLimitedBySync =
-        hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) && rate >= refreshRate;
+        hasDevice && GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_VERTICAL_SYNC) && rate >= refreshRate;
     return isLimitedBySync ? 0 : rate;  // 0: no limit
 }
 

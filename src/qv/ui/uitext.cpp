@@ -45,8 +45,8 @@ void UiTextRegisterFiles(TextDownloadProc download) {
 
 // Narrow screens count as lower ones, because larger windows do not fit.
 static u32 GetUsableHeight() {
-    return std::min(GrDeviceGetMetric(nullptr, GR_METRIC_CY),
-                    GrDeviceGetMetric(nullptr, GR_METRIC_CX) * 3 / 4);
+    return std::min(GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CY),
+                    GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CX) * 3 / 4);
 }
 
 static constexpr u32 BODY_FONT = 0, SMALLEST_SCALE = 0;
@@ -64,14 +64,14 @@ static u32 GetScreenFontScale() {
 
 bool UiTextHasSizeChoice() {
     constexpr u32 SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
-    return GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
-           GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
+    return GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CX) > SMALL_WIDTH &&
+           GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CY) > SMALL_HEIGHT;
 }
 
 static bool IsScreenTooSmall() {
     constexpr Coord2f MIN_SIZE = {792, 536};  // the largest windows need that much
     const auto getSize = [](GrMetric side) {
-        return static_cast<f32>(GrDeviceGetMetric(nullptr, side)) * FrameGetPixelSize();
+        return static_cast<f32>(GrDeviceGetMetric(GR_DEFAULT_DEVICE, side)) * FrameGetPixelSize();
     };
     return getSize(GR_METRIC_CX) < MIN_SIZE.x || getSize(GR_METRIC_CY) < MIN_SIZE.y;
 }

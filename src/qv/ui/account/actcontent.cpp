@@ -16,12 +16,6 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 
-static bool IsBilledByHour() {  // these accounts have a billing page instead of the store
-    constexpr u32 TYPE_BILLED_BY_HOUR = 10, TYPE_BILLED_BY_HOUR_2 = 12;
-    const u32 type = GcGetAccountType();
-    return type == TYPE_BILLED_BY_HOUR || type == TYPE_BILLED_BY_HOUR_2;
-}
-
 // --- lists
 
 static void ListLineProc(const FrameMsg & msg) {
@@ -87,8 +81,8 @@ void CAccountContent::OnCreate(FrameParam) {
         MakeListChild(CHILD_CHAPTERS, u"ListMajor"),
         {CHILD_EXTRAS_LABEL, u"TextMinor", UiCtlLabelProc, TextId{127}},
         MakeListChild(CHILD_EXTRAS, u"ListMinor"),
-        IsBilledByHour() ? UiChild{CHILD_BILLING, u"ChinaBilling", CtlTextMlProc, TextId{59769}}
-                         : UiChild{CHILD_STORE, u"TextStore", CtlTextMlProc, TextId{53716}},
+        GcIsBilledByHour() ? UiChild{CHILD_BILLING, u"ChinaBilling", CtlTextMlProc, TextId{59769}}
+                           : UiChild{CHILD_STORE, u"TextStore", CtlTextMlProc, TextId{53716}},
     };
     if (!CreateChildren(children, u"ActEdContent")) return;
     for (const u32 list : {CHILD_CHAPTERS, CHILD_EXTRAS}) FrameSubclass(Child(list), UiCtlPanelSkinProc);
@@ -104,7 +98,7 @@ void CAccountContent::OnCreate(FrameParam) {
     AddOwnedFeatures();
     if (hasBonus && !hasChapter) AddLine(CHILD_CHAPTERS, TextEncode(TEXT_ONLY_BONUS));
     if (IsEmpty(CHILD_CHAPTERS))
-        AddLine(CHILD_CHAPTERS, TextEncode(IsBilledByHour()                              ? TEXT_BILLED
+        AddLine(CHILD_CHAPTERS, TextEncode(GcIsBilledByHour()                            ? TEXT_BILLED
                                            : GcGetAccountFeatureCount(FEATURE_TRIAL)     ? TEXT_TRIAL
                                            : GcGetAccountFeatureCount(FEATURE_TEMPORARY) ? TEXT_TEMPORARY
                                                                                          : TEXT_NO_CHAPTER));

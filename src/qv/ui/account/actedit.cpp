@@ -139,18 +139,16 @@ void CAccountEdit::OnCreate(FrameParam) {
 }
 
 u32 CAccountEdit::GetFirstPage() const {
-    constexpr u32 TYPE_COIN = 4, TYPE_COIN_2 = 9, TYPE_COIN_3 = 13, TYPE_PARTNER = 8,
-                  TYPE_BILLED_BY_HOUR = 10, TYPE_BILLED_BY_HOUR_2 = 12;
     if (FrameTestStyles(Id(), ACT_EDIT_STYLE_CONTENT)) return PAGE_CONTENT;
     if (FrameTestStyles(Id(), ACT_EDIT_STYLE_PASSWORD)) return PAGE_RESET;
     // Accounts that partners manage have menus of their own.
     switch (GcGetAccountType()) {
-    case TYPE_COIN:
-    case TYPE_COIN_3: return PAGE_MENU_COIN;
-    case TYPE_PARTNER: return PAGE_MENU_PARTNER;
-    case TYPE_COIN_2: return PAGE_MENU_COIN_2;
-    case TYPE_BILLED_BY_HOUR:
-    case TYPE_BILLED_BY_HOUR_2: return PAGE_CONTENT_BILLED;
+    case GC_ACCOUNT_COIN:
+    case GC_ACCOUNT_COIN_3: return PAGE_MENU_COIN;
+    case GC_ACCOUNT_PARTNER: return PAGE_MENU_PARTNER;
+    case GC_ACCOUNT_COIN_2: return PAGE_MENU_COIN_2;
+    case GC_ACCOUNT_BILLED_BY_HOUR:
+    case GC_ACCOUNT_BILLED_BY_HOUR_2: return PAGE_CONTENT_BILLED;
     default: return PAGE_MENU;
     }
 }

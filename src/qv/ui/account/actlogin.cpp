@@ -102,15 +102,12 @@ private:
         ReturnToLogin();
         GcCancel(GC_REQUEST_LOGIN);
     }
-    void ResumeLogin() {  // after further input was sent
-        ReturnToLogin();
-        ActDlgLoginResumeWaiting(GetLoginDialog());
-    }
     void CreateAccount() { Notify(AccountCreateRequested{GetCurrentTerritory()}); }
     void OpenAccountChoice() { OpenStep(STEP_CHOOSE_ACCOUNT); }
     void OnAccountChosen(const AccountChosen & chosen) {
         GcChooseGameAccount(chosen.name);
-        ResumeLogin();
+        ReturnToLogin();
+        ActDlgLoginResumeWaiting(GetLoginDialog());
     }
     void OpenSecurityCode(const LoginNeedsCode & code) { OpenStep(STEP_SECURITY_CODE, &code.kind); }
     void OnLoggedIn(const ActLoginDone & done);

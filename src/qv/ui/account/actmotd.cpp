@@ -90,10 +90,9 @@ private:
              .param = announcement.body},
         };
         if (!CreateChildren(children)) return;
-        constexpr u32 WHITE = 0xFFFFFFFF;
         const bool usesPlainHeader = TextGetLanguage() == TEXT_CHINESE_TRADITIONAL;
         FrameSetTextStyle(Child(CHILD_HEADER), usesPlainHeader ? CONST_STYLE_EMPHASIS : CONST_STYLE_HEADER_1);
-        CtlTextMlSetColor(Child(CHILD_HEADER), usesPlainHeader ? WHITE : UI_OFF_WHITE);
+        CtlTextMlSetColor(Child(CHILD_HEADER), usesPlainHeader ? UI_WHITE : UI_OFF_WHITE);
         CtlTextMlSetTextFlags(Child(CHILD_HEADER), GR_FONT_UNDERLINE | GR_FONT_SHADOW);
         FrameSetMouseFlags(Child(CHILD_HEADER), FRAME_MOUSE_LEFT);
         for (const u32 child : {CHILD_HEADER, CHILD_ARROW}) FrameSetCursor(Child(child), FRAME_CURSOR_HAND);

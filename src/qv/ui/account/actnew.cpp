@@ -221,8 +221,11 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    static constexpr bool CHANGED_BY_PLAYER = true, SHOWN_BY_PROGRAM = false;
-    void UpdateCompleteness(bool isChangedByPlayer);
+    enum ChangeSource {
+        CHANGED_BY_PLAYER,
+        SHOWN_BY_PROGRAM
+    };
+    void UpdateCompleteness(ChangeSource source);
     uptr GetSelectedCountry() const {
         const u32 selectedIndex = CtlDropListGetSelection(Child(CHILD_COUNTRY));
         return selectedIndex == CTLDROPLIST_NONE
@@ -280,14 +283,14 @@ void CAddressPage::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<EditEnter>()) Forward(notify);
 }
 
-void CAddressPage::UpdateCompleteness(bool isChangedByPlayer) {
+void CAddressPage::UpdateCompleteness(ChangeSource source) {
     const auto HasText = [&](u32 field) { return CtlEditGetTextLength(Child(CHILD_EDITS + field)) != 0; };
     bool isComplete =
         GetSelectedCountry() != UI_NO_COUNTRY && (HasText(FIELD_LINE_1) || HasText(FIELD_LINE_2));
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
         isComplete = isComplete && (HasText(i) || !FIELDS[i].isRequired);
     SetRuleIcon(CHILD_ICON, isComplete);
-    Notify(FormChanged{.isComplete = isComplete && isChangedByPlayer});
+    Notify(FormChanged{.isComplete = isComplete && source == CHANGED_BY_PLAYER});
 }
 
 void CAddressPage::ReadAddress(GcAddress * address) const {

@@ -26,18 +26,21 @@ private:
     };
     void OnCreate(FrameParam) override {
         constexpr u32 SAMPLE_SKILL = 345;
-        constexpr bool IS_CONCISE = true, IS_FULL = false;
+        enum Length {
+            FULL,
+            CONCISE
+        };
         const CodedChar * skillName = TextEncode(ConstSkillGet(SAMPLE_SKILL).nameText);
-        const auto EncodeSample = [&](TextId text, bool isConcise) {
-            return TextEncode(text,
-                              {{TEXT_CODED1, skillName},
-                               {TEXT_CODED2, GmSkillGetDescriptionFullConcise(SAMPLE_SKILL, isConcise)}});
+        const auto EncodeSample = [&](TextId text, Length length) {
+            return TextEncode(
+                text, {{TEXT_CODED1, skillName},
+                       {TEXT_CODED2, GmSkillGetDescriptionFullConcise(SAMPLE_SKILL, length == CONCISE)}});
         };
         const UiChild children[] = {
             {CHILD_TEXT, nullptr, CtlTextMlProc, TextId{81867}},
-            {.code = CHILD_FULL, .proc = CtlTextMlProc, .param = EncodeSample(TextId{81869}, IS_FULL)},
+            {.code = CHILD_FULL, .proc = CtlTextMlProc, .param = EncodeSample(TextId{81869}, FULL)},
             {CHILD_USE_FULL, nullptr, UiCtlBtnProc, TextId{81866}, CTLBTN_STYLE_PLAIN},
-            {.code = CHILD_CONCISE, .proc = CtlTextMlProc, .param = EncodeSample(TextId{81868}, IS_CONCISE)},
+            {.code = CHILD_CONCISE, .proc = CtlTextMlProc, .param = EncodeSample(TextId{81868}, CONCISE)},
             {CHILD_USE_CONCISE, nullptr, UiCtlBtnProc, TextId{81865}, CTLBTN_STYLE_PLAIN},
         };
         if (!CreateChildren(children)) return;

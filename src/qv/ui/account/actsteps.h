@@ -6,7 +6,8 @@
 
 struct LoginStepDone {};  // continue with the next step
 
-// The first dialog. After its request, the server may need further input: then the dialog pauses until ResumeWaiting.
+// The first dialog. If the server asks for a game account, it pauses until ResumeWaiting; if it asks for a security
+// code, until the login has ended.
 struct ActLoginDone {
     LoginReply reply;
     u32 mailStatus;  // NetMailStatus
@@ -19,7 +20,7 @@ struct LoginNeedsCode {
 void ActDlgLoginProc(const FrameMsg & msg);  // no createParam
 void ActDlgLoginSubmit(FrameId dialog, const char16_t * password);
 void ActDlgLoginSetAccount(FrameId dialog, const char16_t * name);
-void ActDlgLoginResumeWaiting(FrameId dialog);                     // after the further input was sent
+void ActDlgLoginResumeWaiting(FrameId dialog);                     // after the player has chosen an account
 void ActDlgLoginShowText(FrameId dialog, const CodedChar * text);  // in a message box
 
 struct AccountChosen {

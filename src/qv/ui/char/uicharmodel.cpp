@@ -28,7 +28,7 @@ void UiCharModelAddLightRef() {
         const auto & light = LIGHTS[i];
         s_lights[i] = GrLightCreateInZone(s_lightZone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity);
         GrLightSetColorSecondary(s_lights[i], light.ambientColor, 1);
-        GrLightSetDirection(s_lights[i], light.direction);
+        GrLightSetDirection(s_lights[i], light.direction, GR_WORLD_SPACE);
     }
 }
 

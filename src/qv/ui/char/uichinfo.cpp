@@ -41,7 +41,6 @@ private:
     void ShowSummary();
     // Appends the character's sex, which changes the grammar in some languages. text = null: hides the line.
     void SetLineText(u32 child, const CodedChar * text) {
-        // Some languages need the character's sex to inflect the text.
         const bool isFemale = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_summary.appearance) != 0;
         FrameShow(Child(child), text != nullptr);
         CtlTextSetCodedText(Child(child),

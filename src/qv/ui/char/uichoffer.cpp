@@ -7,6 +7,7 @@
 #include "qv/const/conststore.h"
 #include "qv/const/consttext.h"
 #include "qv/net/cli/gc.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/uiart.h"
@@ -17,21 +18,6 @@
 namespace {
 
 constexpr u32 FEATURE_ANY_CAMPAIGN = 27;  // in the account's numbering
-
-enum Feature : u32 {  // in the store's numbering
-    FEATURE_SLOTS = 1,
-    FEATURE_FIRST_SKILLS_OLD = 15,
-    FEATURE_SECOND_SKILLS_OLD = 17,
-    FEATURE_THIRD_SKILLS_OLD,
-    FEATURE_SHARED_SKILLS = 28,
-    FEATURE_FIRST_SKILLS,
-    FEATURE_SECOND_SKILLS,
-    FEATURE_THIRD_SKILLS,
-    FEATURE_EXPANSION_SKILLS,
-    FEATURE_MERCENARY = 90,
-    FEATURE_NAME_CHANGE,
-    FEATURE_FULL_MAKEOVER = 93,
-};
 
 struct FeatureLimit {  // excludes accounts that have this many of a feature
     u32 feature = 0;
@@ -57,41 +43,45 @@ constexpr OfferRule OFFER_RULES[] = {
     {.product = PRODUCT_THIRD_CHAPTER, .missingAccess = THIRD_CHAPTER},
     {.product = PRODUCT_SECOND_CHAPTER, .missingAccess = SECOND_CHAPTER},
     {.product = PRODUCT_EXPANSION, .requiredAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_EXPANSION},
-    {.product = PRODUCT_STORAGE_PANE, .requiredAccess = ANY_CAMPAIGN, .limits = {{FEATURE_NAME_CHANGE, 2}}},
-    {.product = PRODUCT_MERCENARY, .requiredAccess = ANY_CAMPAIGN, .limits = {{FEATURE_MERCENARY, 2}}},
-    {.product = PRODUCT_FULL_MAKEOVER, .requiredAccess = ANY_CAMPAIGN, .limits = {{FEATURE_FULL_MAKEOVER}}},
-    {.product = PRODUCT_CHARACTER_SLOT, .requiredAccess = ANY_CAMPAIGN, .limits = {{FEATURE_SLOTS, 5}}},
+    {.product = PRODUCT_STORAGE_PANE,
+     .requiredAccess = ANY_CAMPAIGN,
+     .limits = {{STORE_FEATURE_NAME_CHANGE, 2}}},
+    {.product = PRODUCT_MERCENARY, .requiredAccess = ANY_CAMPAIGN, .limits = {{STORE_FEATURE_MERCENARY, 2}}},
+    {.product = PRODUCT_FULL_MAKEOVER,
+     .requiredAccess = ANY_CAMPAIGN,
+     .limits = {{STORE_FEATURE_FULL_MAKEOVER}}},
+    {.product = PRODUCT_CHARACTER_SLOT, .requiredAccess = ANY_CAMPAIGN, .limits = {{STORE_FEATURE_SLOTS, 5}}},
     {.product = PRODUCT_TALES, .requiredAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_TALES},
     {.product = PRODUCT_SHARED_SKILLS,
      .requiredAccess = ANY_CAMPAIGN,
-     .limits = {{FEATURE_SHARED_SKILLS},
-                {FEATURE_FIRST_SKILLS_OLD},
-                {FEATURE_SECOND_SKILLS_OLD},
-                {FEATURE_THIRD_SKILLS_OLD}}},
+     .limits = {{STORE_FEATURE_SHARED_SKILLS},
+                {STORE_FEATURE_FIRST_SKILLS_OLD},
+                {STORE_FEATURE_SECOND_SKILLS_OLD},
+                {STORE_FEATURE_THIRD_SKILLS_OLD}}},
     {.product = PRODUCT_FIRST_SKILLS,
      .requiredAccess = FIRST_CHAPTER,
-     .limits = {{FEATURE_FIRST_SKILLS}, {FEATURE_FIRST_SKILLS_OLD}}},
+     .limits = {{STORE_FEATURE_FIRST_SKILLS}, {STORE_FEATURE_FIRST_SKILLS_OLD}}},
     {.product = PRODUCT_FIRST_SKILLS,
      .requiredFeature = FEATURE_ANY_CAMPAIGN,
-     .limits = {{FEATURE_FIRST_SKILLS}, {FEATURE_FIRST_SKILLS_OLD}}},
+     .limits = {{STORE_FEATURE_FIRST_SKILLS}, {STORE_FEATURE_FIRST_SKILLS_OLD}}},
     {.product = PRODUCT_SECOND_SKILLS,
      .requiredAccess = SECOND_CHAPTER,
-     .limits = {{FEATURE_SECOND_SKILLS}, {FEATURE_SECOND_SKILLS_OLD}}},
+     .limits = {{STORE_FEATURE_SECOND_SKILLS}, {STORE_FEATURE_SECOND_SKILLS_OLD}}},
     {.product = PRODUCT_SECOND_SKILLS,
      .requiredFeature = FEATURE_ANY_CAMPAIGN,
-     .limits = {{FEATURE_SECOND_SKILLS}, {FEATURE_SECOND_SKILLS_OLD}}},
+     .limits = {{STORE_FEATURE_SECOND_SKILLS}, {STORE_FEATURE_SECOND_SKILLS_OLD}}},
     {.product = PRODUCT_THIRD_SKILLS,
      .requiredAccess = THIRD_CHAPTER,
-     .limits = {{FEATURE_THIRD_SKILLS}, {FEATURE_THIRD_SKILLS_OLD}}},
+     .limits = {{STORE_FEATURE_THIRD_SKILLS}, {STORE_FEATURE_THIRD_SKILLS_OLD}}},
     {.product = PRODUCT_THIRD_SKILLS,
      .requiredFeature = FEATURE_ANY_CAMPAIGN,
-     .limits = {{FEATURE_THIRD_SKILLS}, {FEATURE_THIRD_SKILLS_OLD}}},
+     .limits = {{STORE_FEATURE_THIRD_SKILLS}, {STORE_FEATURE_THIRD_SKILLS_OLD}}},
     {.product = PRODUCT_EXPANSION_SKILLS,
      .requiredAccess2 = STORE_EXPANSION,
-     .limits = {{FEATURE_EXPANSION_SKILLS}}},
+     .limits = {{STORE_FEATURE_EXPANSION_SKILLS}}},
     {.product = PRODUCT_EXPANSION_SKILLS,
      .requiredFeature = FEATURE_ANY_CAMPAIGN,
-     .limits = {{FEATURE_EXPANSION_SKILLS}}},
+     .limits = {{STORE_FEATURE_EXPANSION_SKILLS}}},
 };
 constexpr u32 NO_PRODUCT = STORE_ENTRIES;
 
@@ -218,7 +208,6 @@ private:
 };
 
 void CStoreOffer::OnCreate(FrameParam) {
-    constexpr u32 WHITE = 0xFFFFFFFF;
     constexpr u32 TEXT_STYLES = FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_CENTRE;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_HEADLINE, u"Headline", CtlTextProc, TEXT_EMPTY, TEXT_STYLES},
@@ -226,7 +215,7 @@ void CStoreOffer::OnCreate(FrameParam) {
         {CHILD_BUY, u"BtnBuy", UiCtlBtnProc, TextId{60}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
     };
     CreateChildren(CHILDREN);
-    CtlTextSetColor(Child(CHILD_HEADLINE), WHITE);
+    CtlTextSetColor(Child(CHILD_HEADLINE), UI_WHITE);
     CtlTextSetTextFlags(Child(CHILD_HEADLINE), GR_FONT_OUTLINE);
     FrameShow(Child(CHILD_BUY), false);
     HandleChild(CHILD_BUY, &CStoreOffer::OpenStore);
@@ -250,7 +239,7 @@ void CStoreOffer::BuildLayout() {
 }
 
 void CStoreOffer::ShowPromotion(u32 promotionFlags) {
-    constexpr u32 HEADLINE_WITH_PRODUCT = 81805, DEFAULT_COLOR = 0, WHITE = 0xFFFFFFFF;
+    constexpr u32 HEADLINE_WITH_PRODUCT = 81805, DEFAULT_COLOR = 0;
     const ProductPromotion * productPromotion =
         std::find_if(std::begin(PRODUCT_PROMOTIONS), std::end(PRODUCT_PROMOTIONS),
                      [&](const ProductPromotion & promotion) { return promotion.product == m_product; });
@@ -271,7 +260,7 @@ void CStoreOffer::ShowPromotion(u32 promotionFlags) {
             : encode(headlineId));
     CtlTextSetCodedText(Child(CHILD_SECOND_LINE), encode(m_promotion->secondLineText));
     const bool isSecondLineLarger = m_product == PRODUCT_STORAGE_PANE;
-    CtlTextSetColor(Child(CHILD_SECOND_LINE), isSecondLineLarger ? DEFAULT_COLOR : WHITE);
+    CtlTextSetColor(Child(CHILD_SECOND_LINE), isSecondLineLarger ? DEFAULT_COLOR : UI_WHITE);
     CtlTextSetTextFlags(Child(CHILD_SECOND_LINE), isSecondLineLarger ? 0 : GR_FONT_OUTLINE);
     FrameSetTextStyle(Child(CHILD_HEADLINE),
                       isSecondLineLarger ? CONST_STYLE_HEADER_1 : CONST_STYLE_BANNER_SUB);

@@ -12,7 +12,7 @@
 
 bool UiCharPortraitsSupported() {
     constexpr u32 CAPS_RENDER_TARGETS = 0x80000;
-    return (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAPS_RENDER_TARGETS) != 0;
+    return (GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAPS_RENDER_TARGETS) != 0;
 }
 
 // Without blending, because the texture's alpha channel is undefined.
@@ -31,15 +31,12 @@ HGrModel UiCharPortraitCreateBackground(u32 file) {
     return FrameModelCreateQuad({-1, -1, 1, 1}, {}, material);
 }
 
-static constexpr bool USES_DEPTH_BUFFER = true;
-
 bool UiCharPortrait::Create(Coord2u dims) {
-    constexpr bool WITHOUT_ALPHA = false;
     m_dims = dims;
-    m_texture = GrTextureCreateRenderTarget(dims, WITHOUT_ALPHA);
+    m_texture = GrTextureCreateRenderTarget(dims);
     // An empty frame tests whether the device can render into the texture.
-    GrDeviceSetRenderTarget(nullptr, m_texture, USES_DEPTH_BUFFER);
-    const bool isSuccess = GrDeviceEndSubFrame(nullptr);
+    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, m_texture);
+    const bool isSuccess = GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
     m_material = UiCharPortraitCreateMaterial(m_texture);
     UiCharPortraitsEndRendering();
     return isSuccess;
@@ -57,31 +54,31 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & charModel, HGrModel backgro
         return Coord3f{origin.x + offset.x, origin.y + offset.y, origin.z + offset.z};
     };
 
-    GrDeviceSetRenderTarget(nullptr, m_texture, USES_DEPTH_BUFFER);
+    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, m_texture);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL}) {
         GrTransformPush(transform);
         GrTransformIdentity(transform);
     }
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
+    GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
     if (background) {
         GrTransformOrtho(GR_TRANSFORM_CAMERA, {-1, -1, 1, 1}, 1);
         GrModelSetTransform(background);
         GrModelCaptureTransform(background);
-        GrDeviceDrawModels(nullptr, 1, &background);
-        GrDeviceEndSubFrame(nullptr);
+        GrDeviceDrawModels(GR_DEFAULT_DEVICE, 1, &background);
+        GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
     }
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformMapRect(GR_TRANSFORM_CAMERA, {-halfWidth, -halfHeight, halfWidth, halfHeight}, DEPTH);
     GrTransformLookAt(GR_TRANSFORM_VIEW, toWorld(view.eye), toWorld(view.target), UP);
     const TArray<HGrModel> & models = charModel.Renderables();
     GrModelsCaptureTransform(models.Count(), models.Data());
-    GrDeviceDrawModels(nullptr, models.Count(), models.Data());
-    GrDeviceEndSubFrame(nullptr);
+    GrDeviceDrawModels(GR_DEFAULT_DEVICE, models.Count(), models.Data());
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
         GrTransformPop(transform);
 }
 
 void UiCharPortraitsEndRendering() {
-    GrDeviceSetRenderTarget(nullptr, nullptr, USES_DEPTH_BUFFER);
-    GrDeviceEndSubFrame(nullptr);
+    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, nullptr);
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
 }

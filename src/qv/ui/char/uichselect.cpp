@@ -52,12 +52,10 @@ constexpr TextId SORT_TEXTS[UI_CHAR_SORTS] = {TextId{33901}, TextId{33903}, Text
 
 // The reason why the account cannot play.
 const CodedChar * EncodeAccountRestriction() {
-    constexpr u32 TYPE_BILLED_BY_HOUR = 10, TYPE_BILLED_BY_HOUR_2 = 12, FEATURE_TRIAL = 68,
-                  FEATURE_TEMPORARY = 70;
+    constexpr u32 FEATURE_TRIAL = 68, FEATURE_TEMPORARY = 70;
     constexpr TextId TEXT_BILLED_BY_HOUR{59770}, TEXT_TRIAL{82857}, TEXT_TEMPORARY{91381},
         TEXT_NO_CHAPTER{123};
-    const u32 type = GcGetAccountType();
-    if (type == TYPE_BILLED_BY_HOUR || type == TYPE_BILLED_BY_HOUR_2) return TextEncode(TEXT_BILLED_BY_HOUR);
+    if (GcIsBilledByHour()) return TextEncode(TEXT_BILLED_BY_HOUR);
     return TextEncode(GcGetAccountFeatureCount(FEATURE_TRIAL)       ? TEXT_TRIAL
                       : GcGetAccountFeatureCount(FEATURE_TEMPORARY) ? TEXT_TEMPORARY
                                                                     : TEXT_NO_CHAPTER);
@@ -122,8 +120,8 @@ private:
     void FillLists();
     void RefreshSlots();  // keeps the selection
     void SelectSlot(u32 slot);
-    void
-    UpdateTextGender();  // to the selected character's sex; the character creation uses that of the new character
+    // Uses the selected character's sex. The character creation uses that of the new character.
+    void UpdateTextGender();
     void OnAccountChanged();
     void UpdateControls();
     void UpdateRestriction();
@@ -280,7 +278,7 @@ void CCharSelect::RefreshSlots() {
     if (GetSelectedCharacter())
         previousCharacter = *GetSelectedCharacter();
     else if (m_selectedSlot == UI_CARD_NONE)
-        GcGetCharacterByName(nullptr, &previousCharacter);  // the character played last
+        GcGetCurrentCharacter(&previousCharacter);  // the character played last
     m_slots = UiCharSlotsGetSorted(static_cast<UiCharSort>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
 
     Notify(UiCharSlotsCleared{});
@@ -396,7 +394,7 @@ void CCharSelect::OnPlay() {
         return;
     }
     CharacterSummary activeCharacter;
-    if (GcGetCharacterByName(nullptr, &activeCharacter) && !StrCmp(activeCharacter.name, character.name))
+    if (GcGetCurrentCharacter(&activeCharacter) && !StrCmp(activeCharacter.name, character.name))
         return EnterWorld();
     FrameBroadcast(PlayStateChanged{.isPlaying = false});
     SendRequest(GC_EVENT_PLAY, character.name);

@@ -82,10 +82,9 @@ void CCharSelector::AddCard(const CharacterSummary * character, const UiCharMode
         card.charModel = charModel;
         card.background = CreateBackground(*character);
     }
-    constexpr bool IS_ENABLED = true;
     // Cards with a character show their portrait later.
     const HandleOwner<HGrMaterial> emptyCardMaterial = UiCharPortraitLoadStillImage(PREGAME_CARD_EMPTY.file);
-    UiCardSelectAdd(Child(CHILD_CARDS), IS_ENABLED, emptyCardMaterial);
+    UiCardSelectAdd(Child(CHILD_CARDS), emptyCardMaterial);
 }
 
 void CCharSelector::OnBeforeRender(const FrameMsgBeforeRender &) {

@@ -54,8 +54,7 @@ void UiPregameCamera::FitCharacter(FrameId frame, const UiHeightRange & heights)
     const Pose pose = CalcPose(&MathSpring::target, {0, MIDDLE});
     PushTargetTransforms(frame, pose, {m_focusPoint.x, m_focusPoint.y, MIDDLE});
     const auto getWorldZ = [&](f32 screenY) {
-        constexpr bool NEAR_PLANE = false;
-        const Coord3f start = GrTransformViewToWorldPoint(0, screenY, NEAR_PLANE),
+        const Coord3f start = GrTransformViewToWorldPoint(0, screenY, GR_NEAR_PLANE),
                       direction = GrTransformViewToWorld(0, screenY);
         return start.z + std::hypot(start.x - m_focusPoint.x, start.y - m_focusPoint.y) * direction.z;
     };

@@ -17,8 +17,8 @@ static constexpr f32 BLOOM = 0.5f;
 
 static bool CanRefractWater() {
     constexpr u32 CAPS_REFRACTION = 0x10000;
-    return GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAPS_REFRACTION &&
-           GrDeviceGetMetric(nullptr, GR_METRIC_SHADER_LEVEL) > 1;
+    return GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAPS_REFRACTION &&
+           GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_SHADER_LEVEL) > 1;
 }
 
 void UiPregameStage::LoadProps() {
@@ -50,10 +50,10 @@ void UiPregameStage::CreateLights() {
     m_charLightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_fillLight = GrLightCreateInZone(m_charLightZone, GR_LIGHT_DIRECTIONAL, FILL_COLOR, FILL_INTENSITY);
     GrLightSetColorSecondary(m_fillLight, FILL_BACK_COLOR, FILL_BACK_INTENSITY);
-    GrLightSetDirection(m_fillLight, {-0.263263f, -0.801802f, -0.177177f});
+    GrLightSetDirection(m_fillLight, {-0.263263f, -0.801802f, -0.177177f}, GR_WORLD_SPACE);
     m_keyLight = GrLightCreateInZone(m_charLightZone, GR_LIGHT_DIRECTIONAL, SUN_COLOR, KEY_INTENSITY);
-    GrLightSetDirection(m_keyLight, SUN_DIRECTION);
-    GrLightSetDirection(m_sun, SUN_DIRECTION);
+    GrLightSetDirection(m_keyLight, SUN_DIRECTION, GR_WORLD_SPACE);
+    GrLightSetDirection(m_sun, SUN_DIRECTION, GR_WORLD_SPACE);
     GrLightSetColorSecondary(m_sun, SUN_BACK_COLOR, SUN_BACK_INTENSITY);
 }
 
@@ -63,8 +63,8 @@ void UiPregameStage::Open(FrameId frame) {
     LoadProps();
     CreateLights();
     ModelViewSet({0, 0, 0}, {0, 1, 0});
-    GrDeviceSetFog(nullptr, FOG_COLOR, FOG_START, FOG_END);
-    GrDeviceSetHaze(nullptr, HAZE_START, HAZE_END);
+    GrDeviceSetFog(GR_DEFAULT_DEVICE, FOG_COLOR, FOG_START, FOG_END);
+    GrDeviceSetHaze(GR_DEFAULT_DEVICE, HAZE_START, HAZE_END);
     PostProcReset();
 }
 
@@ -142,7 +142,7 @@ void UiPregameStage::Render(f32 seconds) {
     const auto [eye, target] = camera.GetPose();
     const Coord3f direction = MathNormalizeCopy(MathSub3(target, eye));
     SndSetListener(eye, direction);
-    GrDeviceEndSubFrame(nullptr);
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
 
     if (const HGrTexture scene = PostProcGetTarget(POST_TARGET_SCENE); scene != m_sceneTexture) {
         m_sceneTexture = scene;
@@ -175,8 +175,7 @@ void UiPregameStage::Render(f32 seconds) {
 
     // Set in every frame, because the options may have restarted the post-processing.
     PostProcSetBloom(BLOOM, POST_BLOOM_SMOOTH);
-    constexpr bool CLEARS_COLOR = true;
-    PostProcRender(m_models.Count(), m_models.Data(), m_mirrors.Count(), m_mirrors.Data(), CLEARS_COLOR,
+    PostProcRender(m_models.Count(), m_models.Data(), m_mirrors.Count(), m_mirrors.Data(), POST_CLEAR,
                    FOG_COLOR);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
         GrTransformPop(transform);

@@ -305,9 +305,12 @@ void CPregame::ShowCharModel(u32 slot) {
     m_stage.SetCharModel(slot == NO_SLOT ? nullptr : m_charModels[slot]);
 }
 
-static constexpr bool REQUEST_MISSING = true, CHECK_ONLY = false;
+enum MissingFiles {
+    CHECK_ONLY,
+    REQUEST_MISSING
+};
 
-static bool AreFilesLoaded(const CharSummary & summary, bool requestsMissing) {
+static bool AreFilesLoaded(const CharSummary & summary, MissingFiles missingFiles) {
     TArray<u32> compositeIds, files;
     for (u32 i = 0; i < summary.itemCount; ++i) {
         CpsCompositeInfo info;
@@ -317,7 +320,8 @@ static bool AreFilesLoaded(const CharSummary & summary, bool requestsMissing) {
     if (compositeIds.IsEmpty()) return true;
     CpsGetManifestFiles(compositeIds.Count(), compositeIds.Data(), &files);
     if (std::ranges::all_of(files, [](u32 file) { return FileExists(nullptr, file); })) return true;
-    if (requestsMissing) DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_HIGH_PRIORITY);
+    if (missingFiles == REQUEST_MISSING)
+        DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_HIGH_PRIORITY);
     return false;
 }
 

@@ -24,12 +24,13 @@ enum UiPregameChild : u32 {
 // uichkind.h, and StoreRequest.
 struct LogOutRequested {};
 struct AccountEditRequested {};
-struct UiPlayerCharacter {  // notification: enter the world with this character
+constexpr u32 FRIEND_STATUS_UNSET = 4;  // the player has chosen none
+struct UiPlayerCharacter {              // notification: enter the world with this character
     NetKey key;
     char16_t name[CHARACTER_NAME_CHARS];
     u32 summaryBytes;  // 0: no summary
     u8 summary[CHARACTER_SUMMARY_BYTES];
-    u32 friendStatus;  // FriendStatus; 4: not set by the player
+    u32 friendStatus;  // FriendStatus, or FRIEND_STATUS_UNSET
 };
 
 // --- Control of the scene. These functions do nothing if it no longer exists.

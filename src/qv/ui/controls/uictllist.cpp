@@ -14,10 +14,9 @@ void UiCtlListProc(const FrameMsg & msg) {
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
         if (request.part != CTLLIST_PART_SELECTION) break;
-        constexpr bool IS_SELECTED = true, NOT_HOVERED = false;
         constexpr Rect2f OVERHANG = {-3, -1, 5, 1};  // beyond the row
-        UiArtDrawHighlight(msg.frame, MathRectAdd(request.rect, OVERHANG), request.layer, IS_SELECTED,
-                           NOT_HOVERED, request.model);
+        UiArtDrawHighlight(msg.frame, MathRectAdd(request.rect, OVERHANG), request.layer,
+                           {.isSelected = true}, request.model);
         return;
     }
     }

@@ -77,7 +77,7 @@ public:
     }
 
     void SetSkin(UiActionSkin skin);
-    void Flash(bool isActionDone);
+    void Flash(UiActionEnd actionEnd);
 
 private:
     void OnCreate(FrameParam) override;
@@ -131,8 +131,8 @@ void CActionBar::SetSkin(UiActionSkin skin) {
     RedrawLayers(FILL_LAYERS);
 }
 
-void CActionBar::Flash(bool isActionDone) {
-    m_isActionDone = isActionDone;
+void CActionBar::Flash(UiActionEnd actionEnd) {
+    m_isActionDone = actionEnd == UI_ACTION_WAS_DONE;
     m_secondsSinceFlash = 0;
     FrameSubscribe<FrameMsgTime>(Id());
     RedrawLayers(FrameLayerBit(FRAME_LAYER_TOP));
@@ -206,8 +206,8 @@ void CActionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
 
 void UiCtlProgressActionProc(const FrameMsg & msg) { UiCtlInstanceProc<CActionBar>(msg); }
 void UiCtlProgressActionSetSkin(FrameId bar, UiActionSkin skin) { CtlCall(bar, &CActionBar::SetSkin, skin); }
-void UiCtlProgressActionFlash(FrameId bar, bool isActionDone) {
-    CtlCall(bar, &CActionBar::Flash, isActionDone);
+void UiCtlProgressActionFlash(FrameId bar, UiActionEnd actionEnd) {
+    CtlCall(bar, &CActionBar::Flash, actionEnd);
 }
 
 // --- missions

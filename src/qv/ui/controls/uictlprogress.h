@@ -16,7 +16,11 @@ enum UiActionSkin : u32 {
 };
 void UiCtlProgressActionProc(const FrameMsg & msg);
 void UiCtlProgressActionSetSkin(FrameId bar, UiActionSkin skin);
-void UiCtlProgressActionFlash(FrameId bar, bool isActionDone);  // false: the action was interrupted
+enum UiActionEnd : u32 {
+    UI_ACTION_WAS_INTERRUPTED,
+    UI_ACTION_WAS_DONE
+};
+void UiCtlProgressActionFlash(FrameId bar, UiActionEnd actionEnd);
 
 // --- progress of a mission
 

@@ -42,7 +42,12 @@ static HGrGeoset BuildBorder(f32 thickness, f32 vOuter, f32 vInner) {
     return GrGeosetCreate({ArrayLength(vertices), Vertex::FVF, vertices, ArrayLength(INDICES), INDICES});
 }
 
-static HGrMaterial CreateMaterial(HGrTexture texture, bool isAnimated) {
+enum BorderKind {
+    STATIC_BORDER,
+    ANIMATED_BORDER
+};
+static HGrMaterial CreateMaterial(HGrTexture texture, BorderKind kind) {
+    const bool isAnimated = kind == ANIMATED_BORDER;
     constexpr u32 FLAGS = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |
                           GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG;
     constexpr u32 SORT_ON_TOP = 15;
@@ -50,16 +55,15 @@ static HGrMaterial CreateMaterial(HGrTexture texture, bool isAnimated) {
     const u32 texFlags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA |
                          GR_TEXFLAG_CLAMP_V | (isAnimated ? GR_TEXFLAG_TRANSFORM : 0);
     const i32 texTransform = 0;
-    return GrMaterialCreate(1, &texture, &texOp, &texFlags, nullptr, isAnimated ? &texTransform : nullptr,
-                            FLAGS, SORT_ON_TOP);
+    return GrMaterialCreate(1, &texture, &texOp, &texFlags, GR_SAME_TEX_COORDS,
+                            isAnimated ? &texTransform : nullptr, FLAGS, SORT_ON_TOP);
 }
 
 static HGrModel BuildOutlineModel(f32 thickness) {
-    constexpr bool IS_STATIC = false, IS_ANIMATED = true;
     const HGrTexture texture =
         GrTextureCreateFromFile(FilePath(SKIN_ANIMATED_OUTLINE.file), GR_TEXTURE_NO_MIPS);
-    const HGrMaterial materials[] = {CreateMaterial(texture, IS_STATIC),
-                                     CreateMaterial(texture, IS_ANIMATED)};
+    const HGrMaterial materials[] = {CreateMaterial(texture, STATIC_BORDER),
+                                     CreateMaterial(texture, ANIMATED_BORDER)};
     // The upper half of the texture is the animated border, the lower half the static one.
     constexpr f32 STATIC_V = 0.5f;
     const HGrGeoset borders[] = {BuildBorder(thickness, STATIC_V, 1), BuildBorder(thickness, 0, STATIC_V)};

@@ -73,9 +73,10 @@ void UiCtlTextSelectableProc(const FrameMsg & msg) {
         return DrawSelectableText(msg.frame, number->text, GR_FONT_SHADOW | GR_FONT_BOLD);
     if (const auto * background = msg.As<CtlTextSelectableMsgBackground>()) {
         if (background->draw.Has(FRAME_LAYER_IMAGE))
-            UiArtDrawHighlight(msg.frame, background->draw.clientRect, FRAME_LAYER_IMAGE,
-                               CtlTextSelectableIsSelected(msg.frame),
-                               CtlTextSelectableIsSelectable(msg.frame) && FrameHasMouseFocus(msg.frame));
+            UiArtDrawHighlight(
+                msg.frame, background->draw.clientRect, FRAME_LAYER_IMAGE,
+                {.isSelected = CtlTextSelectableIsSelected(msg.frame),
+                 .isHovered = CtlTextSelectableIsSelectable(msg.frame) && FrameHasMouseFocus(msg.frame)});
         return;
     }
     FrameCallBaseProc(msg);

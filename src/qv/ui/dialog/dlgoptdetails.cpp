@@ -127,7 +127,7 @@ void COptDetails::OnCreate(FrameParam) {
                     CHECK_BOXES[i].name);
     FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER, CHILD_AUTO_DETECT, UiCtlBtnProc,
                 TextEncode(TEXT_AUTO_DETECT), u"BtnAutoDetect");
-    if (GrDeviceGetInterface(nullptr) == GR_INTERFACE_DX9)
+    if (GrDeviceGetInterface(GR_DEFAULT_DEVICE) == GR_INTERFACE_DX9)
         FrameCreate(Id(), CHILD_STYLE, CHILD_INTERFACE, CtlTextProc,
                     TextEncode(TEXT_INTERFACE, {{TEXT_CODED1, TextEncode(TEXT_DIRECT3D)}}), u"TxtInterface");
     CtlTextSetColor(Child(CHILD_GAMMA_LABEL), UI_CREAM);
@@ -162,9 +162,8 @@ void COptDetails::ShowSettings() {
 
 // Chooses settings that suit this machine.
 void COptDetails::ApplyDetectedSettings() {
-    constexpr bool IS_FROM_DEVICE = true;
     PrefGraphics detected;
-    PrefDetectGraphicsDefaults(IS_FROM_DEVICE, &detected);
+    PrefDetectGraphicsDefaults(PREF_FROM_DEVICE, &detected);
     const std::pair<UiSetting, u32> DETECTED_VALUES[] = {
         {UI_SETTING_SHADOWS, detected.shadowQuality},
         {UI_SETTING_TERRAIN, detected.terrainQuality},

@@ -209,7 +209,7 @@ constexpr ScaleOption SCALE_OPTIONS[] = {
 
 void COptGraphics::FillLists() {
     constexpr TextId WINDOWED_TEXTS[] = {TextId{1351}, TextId{78864}, TextId{100267}}, TEXT_SIZE{1352};
-    const u32 caps = GrDeviceGetMetric(nullptr, GR_METRIC_CAPS);
+    const u32 caps = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS);
     for (const DisplayMode & mode : m_displayModes) {
         char16_t size[32];
         StrPrintf(size, ArrayLength(size), u"%u x %u", mode.width, mode.height);
@@ -235,10 +235,10 @@ void SelectSampleCount(FrameId list, uptr sampleCount) {
 }
 
 void COptGraphics::ShowDisplayMode() {
-    const GrMode mode = GrDeviceGetMode(nullptr);
-    const u32 borderlessMode = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS);
-    const u32 width = GrDeviceGetMetric(nullptr, GR_METRIC_CX),
-              height = GrDeviceGetMetric(nullptr, GR_METRIC_CY);
+    const GrMode mode = GrDeviceGetMode(GR_DEFAULT_DEVICE);
+    const u32 borderlessMode = GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS);
+    const u32 width = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CX),
+              height = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CY);
     const auto found =
         std::find_if(m_displayModes.begin(), m_displayModes.end(), [&](const DisplayMode & candidate) {
             return candidate.IsFullScreen()
@@ -248,7 +248,7 @@ void COptGraphics::ShowDisplayMode() {
     const u32 modeIndex =
         found == m_displayModes.end() ? 0 : static_cast<u32>(found - m_displayModes.begin());
     CtlDropListSetSelection(Child(CHILD_DISPLAY), modeIndex);
-    SelectSampleCount(Child(CHILD_SAMPLES), GrDeviceGetMetric(nullptr, GR_METRIC_MULTISAMPLE));
+    SelectSampleCount(Child(CHILD_SAMPLES), GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_MULTISAMPLE));
     ShowQuality();
 }
 
@@ -284,8 +284,8 @@ DisplaySettings COptGraphics::GetSelectedSettings() const {
             .samples = sampleIndex == CTLDROPLIST_NONE
                            ? 0
                            : static_cast<u32>(CtlDropListGetItemData(sampleList, sampleIndex)),
-            .fullScreenSize = {GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX),
-                               GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY)},
+            .fullScreenSize = {GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_CX),
+                               GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_CY)},
             .storedSize = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)}};
 }
 
@@ -303,28 +303,31 @@ COptGraphics::Outcome COptGraphics::ApplySettings(const DisplaySettings & settin
     const DisplayMode & displayMode = m_displayModes[settings.modeIndex];
     bool isFullScreenChanged = false;
     const auto SetFullScreenMetric = [&](GrMetric metric, u32 value) {
-        if (GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, metric) == value) return;
-        GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, metric, value);
+        if (GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, metric) == value) return;
+        GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, metric, value);
         isFullScreenChanged = true;
     };
     if (displayMode.IsFullScreen()) {
         SetFullScreenMetric(GR_METRIC_CX, displayMode.width);
         SetFullScreenMetric(GR_METRIC_CY, displayMode.height);
     } else {
-        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, displayMode.borderlessMode);
+        GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS,
+                         displayMode.borderlessMode);
         if (!displayMode.borderlessMode) {
-            GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
-            GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_CY, PrefGetValue(PREF_VALUE_WINDOW_SIZE_Y));
+            GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_CX,
+                             PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
+            GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_CY,
+                             PrefGetValue(PREF_VALUE_WINDOW_SIZE_Y));
         }
         PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, displayMode.borderlessMode);
         PrefSetFlag(PREF_FLAG_WINDOWED, 1);
     }
-    if (GrDeviceGetMode(nullptr) != displayMode.mode) {
-        GrDeviceSetMode(nullptr, displayMode.mode);
+    if (GrDeviceGetMode(GR_DEFAULT_DEVICE) != displayMode.mode) {
+        GrDeviceSetMode(GR_DEFAULT_DEVICE, displayMode.mode);
         isFullScreenChanged |= displayMode.IsFullScreen();
     }
     UiSettingSet(UI_SETTING_SAMPLES, settings.samples);
-    if (!GrDeviceValidate(nullptr)) return FAILED;
+    if (!GrDeviceValidate(GR_DEFAULT_DEVICE)) return FAILED;
     return isFullScreenChanged ? APPLIED_FULL_SCREEN : APPLIED;
 }
 
@@ -352,8 +355,10 @@ void COptGraphics::ApplySelectedSettings() {
 // confirmation.
 COptGraphics::Outcome COptGraphics::RestoreAcceptedSettings() {
     const Outcome outcome = ApplySettings(m_acceptedSettings);
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, m_acceptedSettings.fullScreenSize.x);
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, m_acceptedSettings.fullScreenSize.y);
+    GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_CX,
+                     m_acceptedSettings.fullScreenSize.x);
+    GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_CY,
+                     m_acceptedSettings.fullScreenSize.y);
     PrefSetValue(PREF_VALUE_SCREEN_SIZE_X, m_acceptedSettings.storedSize.x);
     PrefSetValue(PREF_VALUE_SCREEN_SIZE_Y, m_acceptedSettings.storedSize.y);
     return outcome;

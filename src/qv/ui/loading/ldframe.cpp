@@ -58,7 +58,7 @@ void RenderMapView(const Coord2u & screenSize) {
     GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, up);
     AvHide();
     MapRenderView(eye, target, up, nullptr);
-    GrDeviceEndSubFrame(nullptr);
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
     AvShow();
 }
 
@@ -66,7 +66,8 @@ void RenderMapView(const Coord2u & screenSize) {
 HGrTexture CaptureMapImage(const Coord2u & screenSize) {
     constexpr u32 CAN_CAPTURE_FLAG = 0x80000, MAX_SIDE = 1024, LEVEL_COUNT = 1;
     constexpr f32 SHARPNESS = 0;
-    if (!(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAN_CAPTURE_FLAG) || !screenSize.x || !screenSize.y)
+    if (!(GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAN_CAPTURE_FLAG) || !screenSize.x ||
+        !screenSize.y)
         return nullptr;
     RenderMapView(screenSize);
     const Coord2u textureDims = {std::min(std::bit_ceil(screenSize.x), MAX_SIDE),
@@ -74,7 +75,7 @@ HGrTexture CaptureMapImage(const Coord2u & screenSize) {
     const ImgBits capturedImage = GrImageAlloc(GR_FORMAT_ARGB8888, screenSize, LEVEL_COUNT);
     const ImgBits scaledImage = GrImageAlloc(GR_FORMAT_ARGB8888, textureDims, LEVEL_COUNT);
     HGrTexture mapImage = nullptr;
-    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screenSize, capturedImage[0])) {
+    if (GrDeviceCaptureFrame(GR_DEFAULT_DEVICE, GR_FORMAT_ARGB8888, screenSize, capturedImage[0])) {
         GrImageScale(scaledImage[0], nullptr, GR_FORMAT_ARGB8888, textureDims, capturedImage[0], nullptr,
                      GR_FORMAT_ARGB8888, screenSize, SHARPNESS);
         mapImage = GrTextureCreate(scaledImage, GR_FORMAT_ARGB8888, textureDims, LEVEL_COUNT,
@@ -170,8 +171,8 @@ void CLoading::OnDestroy() {
 
 void CLoading::CreateBackground(const LdFrameParam & param) {
     const FrameId image = CreateBackgroundImage(Id(), CHILD_BACKGROUND);
-    const Coord2u screenSize = {GrDeviceGetMetric(nullptr, GR_METRIC_CX),
-                                GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
+    const Coord2u screenSize = {GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CX),
+                                GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CY)};
     FrameSetHideWithUi(image, false);
     const bool canCaptureMap = param.showsMapImage && param.map != MAP_WITHOUT_IMAGE && MapIsCreated();
     const HandleOwner<HGrTexture> mapImage = canCaptureMap ? CaptureMapImage(screenSize) : nullptr;

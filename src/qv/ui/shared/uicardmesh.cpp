@@ -129,8 +129,8 @@ HGrMaterial UiCardCreateRimMaterial() {
     constexpr i32 UV_SETS[] = {0, 1};
     const HandleOwner<HGrTexture> rim = LoadTexture(SKIN_CARD_RIM), highlight = CreateHighlightTexture();
     const HGrTexture textures[] = {rim, highlight};
-    return GrMaterialCreate(LAYER_COUNT, textures, OPS, FLAGS, UV_SETS, nullptr, FRAME_MATERIAL_FLAGS,
-                            GR_SORT_DEFAULT);
+    return GrMaterialCreate(LAYER_COUNT, textures, OPS, FLAGS, UV_SETS, GR_SAME_TEX_TRANSFORM,
+                            FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
 // The upper half of the texture repeats horizontally.

@@ -171,7 +171,7 @@ Coord3f CardCarousel::CalcTrackPoint(f32 trackPosition, Coord3f * tangent) const
     };
     const Coord3f p0 = getPoint(segment - 1), p1 = getPoint(segment), p2 = getPoint(segment + 1),
                   p3 = getPoint(segment + 2);
-    const auto interpolate = [&](f32 Coord3f::* axis, f32 * slope) {  // Catmull-Rom spline
+    const auto interpolate = [&](f32 Coord3f::* axis, f32 * slope) {
         const f32 a = p0.*axis, b = p1.*axis, c = p2.*axis, d = p3.*axis;
         const f32 cubic = (3 * (b - c) + d - a) / 2, quadratic = a - 2.5f * b + 2 * c - d / 2,
                   linear = (c - a) / 2;
@@ -464,7 +464,7 @@ void CardCarousel::SetCamera() const {
 void CardCarousel::DrawCard(const Card & card, bool isSelected) const {
     const auto drawModels = [](u32 count, const HGrModel * models) {
         GrModelsCaptureTransform(count, models);
-        GrDeviceDrawModels(nullptr, count, models);
+        GrDeviceDrawModels(GR_DEFAULT_DEVICE, count, models);
     };
     const HGrModel image = card.image, rim = card.rim, glow = card.glow;
     if (image) drawModels(1, &image);
@@ -480,7 +480,7 @@ void CardCarousel::Render() const {
     std::ranges::stable_sort(visibleCards, {}, [](const Card * card) { return card->scale.value; });
     const GrSceneScope scope;
     SetCamera();
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
+    GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
     const Card * selected = m_selected < m_cards.size() ? m_cards[m_selected].get() : nullptr;
     for (const Card * card : visibleCards) DrawCard(*card, card == selected);
 }
@@ -514,7 +514,7 @@ void CardCarousel::OnMessage(const FrameMsg & msg) {
 
 void UiCardSelectProc(const FrameMsg & msg) { CtlInstanceProc<CardCarousel>(msg); }
 
-void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameUvRect & uvRect) {
+void UiCardSelectAdd(FrameId cards, HGrMaterial material, bool isEnabled, const FrameUvRect & uvRect) {
     CtlCall(cards, &CardCarousel::AddCard, isEnabled, material, uvRect);
 }
 void UiCardSelectAddImage(FrameId cards, bool isEnabled, u32 file) {
@@ -524,7 +524,7 @@ void UiCardSelectAddImage(FrameId cards, bool isEnabled, u32 file) {
     if (!isEnabled) GrTextureAdjustColor(texture, DIMMED);
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, GR_TEXOP_LOAD, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
-    UiCardSelectAdd(cards, isEnabled, material);
+    UiCardSelectAdd(cards, material, isEnabled);
 }
 void UiCardSelectClear(FrameId cards) { CtlCall(cards, &CardCarousel::Clear); }
 void UiCardSelectEnable(FrameId cards, u32 card, bool isEnabled) {

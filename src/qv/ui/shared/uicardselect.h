@@ -26,7 +26,8 @@ struct CardRefused {  // a disabled card was clicked
 };
 
 constexpr u32 UI_CARD_NONE = ~0u;
-void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameUvRect & uvRect = {});
+void UiCardSelectAdd(FrameId cards, HGrMaterial material, bool isEnabled = true,
+                     const FrameUvRect & uvRect = {});
 void UiCardSelectAddImage(FrameId cards, bool isEnabled, u32 file);  // dimmed if it is disabled
 void UiCardSelectClear(FrameId cards);
 // If the selected card is disabled, the next enabled one is selected.

@@ -11,9 +11,9 @@ void UiDragSetHoverCursor(FrameId frame, bool isHovered) {
     SetCursor(frame, cursor.art, cursor.hotSpot);
 }
 
-void UiDragSetDropCursor(FrameId source, u32 isDropAccepted) {
+void UiDragSetDropCursor(FrameId source, u32 dropResult) {
     constexpr Coord2u HOT_SPOT = {0, 0};
-    if (isDropAccepted) return SetCursor(source, SKIN_CURSOR_DROP, HOT_SPOT);
+    if (dropResult) return SetCursor(source, SKIN_CURSOR_DROP, HOT_SPOT);
     SetCursor(source, SKIN_CURSORS[FRAME_CURSOR_ARROW].art, HOT_SPOT);
     // The icon for refused drops is drawn over the arrow.
     FrameCursorBlendFile(source, FilePath(SKIN_CURSOR_REFUSED.file));

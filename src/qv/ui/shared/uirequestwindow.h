@@ -28,8 +28,8 @@ protected:
     virtual void OnGranted(const FrameMsgAppEvent & answer) = 0;
     virtual void OnRefused(const FrameMsgAppEvent & answer) { ShowError(answer.code, answer.data); }
     virtual void OnResume() = 0;  // the window has been enabled again
-    virtual void
-    OnRetry() = 0;  // sends the request again: the player has chosen to retry, or has logged in again
+    // Sends the request again: the player has chosen to retry, or has logged in again.
+    virtual void OnRetry() = 0;
     virtual void OnOtherEvent(const FrameMsgAppEvent &) {}  // received while waiting
 
     void OnNotify(const FrameNotifyMsg & notify) override;

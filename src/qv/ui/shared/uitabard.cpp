@@ -58,9 +58,9 @@ static HGrMaterial CreateMaterial(const TabardKey & key) {
     constexpr u32 FILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     constexpr u32 TEXTURE_INPUTS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
 
-    // Small tabards need only the low resolution.
-    const HandleOwner<HGrTexture> emblem = CpsCreateEmblemTexture(!key.isSmall);
-    CpsPaintEmblem(emblem, !key.isSmall, key.team, key.hasTabard ? &key.tabard : nullptr);
+    const bool isHighResolution = !key.isSmall;
+    const HandleOwner<HGrTexture> emblem = CpsCreateEmblemTexture(isHighResolution);
+    CpsPaintEmblem(emblem, key.team, key.hasTabard ? &key.tabard : nullptr, isHighResolution);
     HandleOwner<HGrTexture> cloth;
     if (key.hasClothTexture) cloth = GrTextureCreateFromFile(FilePath(SKIN_TABARD_CLOTH.file), FILE_FLAGS);
     const GrMaterialStage stages[] = {
@@ -102,7 +102,6 @@ void TabardFrame::SetTabard(const UiTabard & source) {
 }
 
 void TabardFrame::ShowOwnGuild() {
-    constexpr u32 OWN_GUILD = 0;
     if (const GuildTabard * tabard = GuildCliGetTabard(OWN_GUILD)) SetTabard({.team = 0, .tabard = tabard});
 }
 

@@ -60,7 +60,7 @@ StoreBackdrop::StoreBackdrop() {
     for (MathSpring & colorChannel : m_colorChannels) colorChannel = {.smoothTime = COLOR_SMOOTH_SECONDS};
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, LIGHT_COLOR, INTENSITY);
-    GrLightSetDirection(m_light, MathNormalizeCopy({1, 0.3f, 0.6f}));
+    GrLightSetDirection(m_light, MathNormalizeCopy({1, 0.3f, 0.6f}), GR_WORLD_SPACE);
     GrLightSetColorSecondary(m_light, LIGHT_COLOR, INTENSITY / 2);
     GrLightDisable(m_light);
 }
@@ -112,7 +112,7 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
     const auto getChannel = [&](u32 i) {
         return static_cast<u32>(std::clamp(m_colorChannels[i].value, 0.0f, 255.0f));
     };
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR,
+    GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR,
                   OPAQUE | getChannel(0) << 16 | getChannel(1) << 8 | getChannel(2));
     const GrSceneScope scope;
     GrTransformLookAt(GR_TRANSFORM_VIEW, EYE, TARGET, UP);
@@ -120,10 +120,10 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
     ModelViewPush();
     ModelViewSet(EYE, {1, 0, 0});
     GrLightEnable(m_light);
-    GrDevicePushFog(nullptr);
+    GrDevicePushFog(GR_DEFAULT_DEVICE);
     // neither fog nor haze
-    GrDeviceSetFog(nullptr, 0, 0, 0);
-    GrDeviceSetHaze(nullptr, 0, 0);
+    GrDeviceSetFog(GR_DEFAULT_DEVICE, 0, 0, 0);
+    GrDeviceSetHaze(GR_DEFAULT_DEVICE, 0, 0);
     for (u32 i = 0; i < STORE_MODELS; ++i) {
         if (!m_models[i]) continue;
         const u8 alpha = static_cast<u8>(std::clamp(m_modelWeights[i].value, 0.0f, 1.0f) * MAX_ALPHA);
@@ -134,9 +134,9 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
         if (!alpha) continue;
         GrModelsCaptureTransform(m_modelParts.Count(), m_modelParts.Data());
         GrModelSetLightZone(m_modelParts.Count(), m_modelParts.Data(), m_zone);
-        GrDeviceDrawModels(nullptr, m_modelParts.Count(), m_modelParts.Data());
+        GrDeviceDrawModels(GR_DEFAULT_DEVICE, m_modelParts.Count(), m_modelParts.Data());
     }
-    GrDevicePopFog(nullptr);
+    GrDevicePopFog(GR_DEFAULT_DEVICE);
     GrLightDisable(m_light);
     ModelViewPop();
 }

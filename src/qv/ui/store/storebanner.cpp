@@ -5,6 +5,7 @@
 #include "engine/controls/ctltext.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storecontrols.h"
@@ -127,7 +128,7 @@ private:
 }  // namespace
 
 void CBanner::OnCreate(FrameParam bannerIndex) {
-    constexpr u32 WHITE = 0xFFFFFFFF, ORANGE = 0xFFFFBA00;
+    constexpr u32 ORANGE = 0xFFFFBA00;
     if (!VERIFY(bannerIndex.Is<u32>() && *bannerIndex.As<u32>() < STORE_BANNERS)) return;
     m_bannerIndex = *bannerIndex.As<u32>();
     AddImage(CHILD_IMAGE, STORE_BANNER_FILES[m_bannerIndex], STORE_BANNER_DIMS, IMAGE_DEPTH);
@@ -135,8 +136,8 @@ void CBanner::OnCreate(FrameParam bannerIndex) {
     AddImage(CHILD_RIGHT_SIDE, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, BACKGROUND_DEPTH);
     AddText(CHILD_HEADLINE, GetBanner().headline,
             GetBanner().isHeadlineLarge ? CONST_STYLE_BANNER : CONST_STYLE_BANNER_SUB,
-            GetBanner().isHeadlineOrange ? ORANGE : WHITE);
-    AddText(CHILD_SUBHEADING, GetBanner().subheading, CONST_STYLE_BANNER_SUB, WHITE);
+            GetBanner().isHeadlineOrange ? ORANGE : UI_WHITE);
+    AddText(CHILD_SUBHEADING, GetBanner().subheading, CONST_STYLE_BANNER_SUB, UI_WHITE);
     if (GetBanner().hasButton)
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_BUTTON, UiCtlInstanceProc<CBannerBtn>),
                       FOREGROUND_DEPTH);

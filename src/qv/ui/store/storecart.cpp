@@ -166,7 +166,7 @@ u32 StoreCart::GetMaxCount(u32 product) const {
 
 // --- offers
 
-bool StoreCart::IsPromoted(u32 product, bool considersCart) const {
+bool StoreCart::IsPromoted(u32 product, CartUse cartUse) const {
     switch (product) {
     case PRODUCT_EXPANSION:
     case PRODUCT_ALL_CHAPTERS: return m_offers & STORE_OFFER_CHAPTERS;
@@ -185,7 +185,7 @@ bool StoreCart::IsPromoted(u32 product, bool considersCart) const {
     if (!IsChapter(product)) return false;
     if (m_offers & STORE_OFFER_CHAPTERS) return true;
     if (!(m_offers & STORE_OFFER_SECOND_CHAPTER)) return false;
-    if (!considersCart) return true;
+    if (cartUse == IGNORE_CART) return true;
     if (m_discountType == DISCOUNT_FIRST_CHAPTER)
         return m_fullPriceProduct == product || m_fullPriceProduct == STORE_PRODUCT_NONE;
     if (m_fullPriceProduct == product) return false;

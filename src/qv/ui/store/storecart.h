@@ -76,8 +76,11 @@ public:
     // --- offers and prices
     void SetOffers(u32 offers) { m_offers = offers; }
     u32 TestOffers(u32 offers) const { return m_offers & offers; }
-    static constexpr bool CONSIDER_CART = true, IGNORE_CART = false;
-    bool IsPromoted(u32 product, bool considersCart) const;
+    enum CartUse {
+        IGNORE_CART,
+        CONSIDER_CART
+    };
+    bool IsPromoted(u32 product, CartUse cartUse) const;
     bool LoadPrices(const GcShopCatalog & catalog);  // false: invalid catalogue, nothing changes
     bool HasCatalog() const { return m_hasCatalog; }
     bool IsInCatalog(u32 product) const;

@@ -166,8 +166,11 @@ private:
     void OnProductAdded(const StoreCartAdded & added);
     void OnProductRemoved(const StoreCartRemoved & removed);
     void OnCountChanged(const StoreCartChanged & changed);
-    static constexpr bool NOTIFY_PARENT = true, SILENT = false;
-    void UpdateCheckoutButton(bool notifiesParent);
+    enum Notification {
+        SILENT,
+        NOTIFY_PARENT
+    };
+    void UpdateCheckoutButton(Notification notification);
     void Checkout();
     void GoBack();
     bool IsCompact() const { return FrameTestStyles(Id(), STORE_CART_LIST_COMPACT) != 0; }
@@ -213,11 +216,11 @@ FrameId CCartList::FindEntry(u32 product) const {
     return FRAME_NONE;
 }
 
-void CCartList::UpdateCheckoutButton(bool notifiesParent) {
+void CCartList::UpdateCheckoutButton(Notification notification) {
     const StoreCart * cart = StoreGetCart();
     if (IsCompact() || !cart) return;
     FrameEnable(Child(CHILD_CHECKOUT), cart->CanCheckout());
-    if (notifiesParent) Notify(StoreCartStatus{.hasEntries = !cart->Entries().empty()});
+    if (notification == NOTIFY_PARENT) Notify(StoreCartStatus{.hasEntries = !cart->Entries().empty()});
 }
 
 void CCartList::OnProductAdded(const StoreCartAdded & added) {

@@ -2,6 +2,7 @@
 #include "engine/gr/fnt/grfont.h"
 #include "qv/const/constskin.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/store/storecontrols.h"
@@ -17,11 +18,10 @@ private:
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_STORE{33141};
-        constexpr u32 WHITE = 0xFFFFFFFF;
         const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_CAPTION,
                                          CtlTextProc, TextEncode(TEXT_STORE));
         FrameSetTextStyle(text, CONST_STYLE_HEADER_1);
-        CtlTextSetColor(text, WHITE);
+        CtlTextSetColor(text, UI_WHITE);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
     }
     void OnSize(const FrameMsgSize & msg) override {

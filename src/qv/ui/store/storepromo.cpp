@@ -6,6 +6,7 @@
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storecontrols.h"
@@ -38,18 +39,19 @@ struct Line {
     bool isHighlighted = false;
 };
 constexpr TextId MakeTextId(u32 id) { return TextId{id}; }
-constexpr Line LineForAllCurrencies(u32 textId, u32 textStyle = CONST_STYLE_BODY, u32 styles = 0,
-                                    bool isHighlighted = false) {
-    return {{MakeTextId(textId), MakeTextId(textId), MakeTextId(textId), MakeTextId(textId)},
-            styles,
-            textStyle,
-            isHighlighted};
+constexpr Line LineForAllCurrencies(u32 textId, u32 textStyle = CONST_STYLE_BODY, u32 styles = 0) {
+    return {
+        {MakeTextId(textId), MakeTextId(textId), MakeTextId(textId), MakeTextId(textId)}, styles, textStyle};
+}
+constexpr Line HighlightedHeading(u32 textId) {
+    Line line = LineForAllCurrencies(textId, CONST_STYLE_HEADER_1);
+    line.isHighlighted = true;
+    return line;
 }
 
 }  // namespace
 
 static constexpr u32 CHILD_FIRST_TEXT = 5;  // the child code of LINES[0]
-static constexpr bool IS_HIGHLIGHTED = true;
 static constexpr Line LINES[] = {
     LineForAllCurrencies(63737, CONST_STYLE_HEADER_2, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE),
     LineForAllCurrencies(75236, CONST_STYLE_BANNER_SUB, CTLTEXT_STYLE_CENTRE),
@@ -62,9 +64,9 @@ static constexpr Line LINES[] = {
     LineForAllCurrencies(63729),
     LineForAllCurrencies(63438, CONST_STYLE_HEADER_1),
     {{MakeTextId(63731), MakeTextId(63731), MakeTextId(63732), MakeTextId(63733)}},
-    LineForAllCurrencies(63730, CONST_STYLE_HEADER_1, FRAME_STYLE_NONE, IS_HIGHLIGHTED),
+    HighlightedHeading(63730),
     LineForAllCurrencies(63736),
-    LineForAllCurrencies(63735, CONST_STYLE_HEADER_1, FRAME_STYLE_NONE, IS_HIGHLIGHTED),
+    HighlightedHeading(63735),
 };
 
 static void HighlightProc(const FrameMsg & msg) {
@@ -83,7 +85,7 @@ static void HighlightProc(const FrameMsg & msg) {
 }
 
 void CPromoPage::OnCreate(FrameParam) {
-    constexpr u32 WHITE = 0xFFFFFFFF, BULLET_COUNT = 4;
+    constexpr u32 BULLET_COUNT = 4;
     StoreImageCreate(Id(), CHILD_IMAGE, STORE_ART_PROMO_IMAGE);
     for (u32 i = 0; i < BULLET_COUNT; ++i) StoreImageCreate(Id(), CHILD_BULLETS + i, STORE_ART_PROMO_BULLET);
     const StoreCart * cart = StoreGetCart();
@@ -93,7 +95,7 @@ void CPromoPage::OnCreate(FrameParam) {
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | LINES[i].styles, CHILD_FIRST_TEXT + i,
                         CtlTextProc, TextEncode(LINES[i].texts[currency]));
         FrameSetTextStyle(text, LINES[i].textStyle);
-        CtlTextSetColor(text, WHITE);
+        CtlTextSetColor(text, UI_WHITE);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
         if (LINES[i].isHighlighted) FrameSubclass(text, HighlightProc);
     }

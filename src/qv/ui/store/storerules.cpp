@@ -219,7 +219,6 @@ u32 ProductRules::GetAddableCharacterSlots() const {
     if (!HasAnyChapter()) return 0;
     const u32 ownedChapterCount = static_cast<u32>(std::popcount(m_ownedChapterBits & CHAPTER_MASK)) +
                                   ((m_ownedExtras & STORE_EXPANSION) != 0);
-    // Each chapter after the first one comes with slots that were not bought separately.
     const u32 boughtSlots =
         SubtractOrZero(m_ownedCount, SLOTS_PER_CHAPTER * SubtractOrZero(ownedChapterCount, 1));
     return boughtSlots + m_countInCart < m_productRow.maxCount ? m_productRow.maxCount - boughtSlots : 0;

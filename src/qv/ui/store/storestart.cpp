@@ -4,6 +4,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/store/storeart.h"
@@ -14,9 +15,9 @@
 #include <array>
 #include <span>
 
-static constexpr u32 WHITE = 0xFFFFFFFF, TEXT_STYLE_COLOR = 0;
+static constexpr u32 TEXT_STYLE_COLOR = 0;
 
-static FrameId AddText(FrameId parent, u32 childCode, TextId text, u32 style, u32 color = WHITE) {
+static FrameId AddText(FrameId parent, u32 childCode, TextId text, u32 style, u32 color = UI_WHITE) {
     const FrameId frame = FrameCreate(parent, FRAME_STYLE_SIZED, childCode, CtlTextMlProc, TextEncode(text));
     FrameSetTextStyle(frame, style);
     CtlTextMlSetTextFlags(frame, GR_FONT_GLOW);

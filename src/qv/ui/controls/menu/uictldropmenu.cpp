@@ -85,10 +85,9 @@ class CDropMenuEntry final : public UiCtlInstance {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(BtnClicked{});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr bool NOT_SELECTED = false;
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDrawHighlight(Id(), draw.clientRect, FRAME_LAYER_BACKGROUND, NOT_SELECTED,
-                               FrameHasMouseFocus(Id()));
+            UiArtDrawHighlight(Id(), draw.clientRect, FRAME_LAYER_BACKGROUND,
+                               {.isHovered = FrameHasMouseFocus(Id())});
     }
     void OnInsets(FrameMsgInsets & insets) override { insets.insets = {.bottom = 2, .top = 2}; }
     void OnSize(const FrameMsgSize & msg) override;
@@ -156,7 +155,7 @@ public:
         CHILD_LIST,
     };
 
-    void AddEntry(const UiDropMenuEntry & entry, bool isEnabled);
+    void AddEntry(const UiDropMenuEntry & entry);
     void AddRow(FrameProc proc) {
         if (VERIFY(List()))
             CtlFrameListAddItem(List(), FRAME_STYLE_NONE, ITEM_CODE_ROW, proc ? proc : UiCtlSeparatorProc);
@@ -247,13 +246,13 @@ void CDropMenu::OnBtnChecked(const BtnChecked & btn) {
         Open();
 }
 
-void CDropMenu::AddEntry(const UiDropMenuEntry & entry, bool isEnabled) {
+void CDropMenu::AddEntry(const UiDropMenuEntry & entry) {
     if (!VERIFY(List())) return;
     const FrameProc proc = entry.proc ? entry.proc : UiCtlInstanceProc<CDropMenuEntry>;
     const FrameId item = CtlFrameListAddItem(List(), FRAME_STYLE_NONE, ITEM_CODE_ENTRY, proc, &entry);
     if (!item) return;
     FrameSetUserData(item, entry.value);
-    if (!isEnabled) FrameEnable(item, false);
+    if (!entry.isEnabled) FrameEnable(item, false);
 }
 
 void CDropMenu::Refill() {
@@ -264,8 +263,8 @@ void CDropMenu::Refill() {
 
 void UiCtlDropMenuProc(const FrameMsg & msg) { UiCtlInstanceProc<CDropMenu>(msg); }
 
-void UiCtlDropMenuAddEntry(FrameId menu, const UiDropMenuEntry & entry, bool isEnabled) {
-    CtlCall(menu, &CDropMenu::AddEntry, entry, isEnabled);
+void UiCtlDropMenuAddEntry(FrameId menu, const UiDropMenuEntry & entry) {
+    CtlCall(menu, &CDropMenu::AddEntry, entry);
 }
 void UiCtlDropMenuAddRow(FrameId menu, FrameProc proc) { CtlCall(menu, &CDropMenu::AddRow, proc); }
 void UiCtlDropMenuRefill(FrameId menu) { CtlCall(menu, &CDropMenu::Refill); }

@@ -30,8 +30,9 @@ struct UiDropMenuEntry {
     UiDropMenuIcon icon;
     const CodedChar * text = nullptr;
     FrameProc proc = nullptr;  // replaces the default class; createParam: this entry
+    bool isEnabled = true;
 };
-void UiCtlDropMenuAddEntry(FrameId menu, const UiDropMenuEntry & entry, bool isEnabled = true);
+void UiCtlDropMenuAddEntry(FrameId menu, const UiDropMenuEntry & entry);
 void UiCtlDropMenuAddRow(FrameId menu, FrameProc proc = nullptr);  // not selectable; null: a separator
 void UiCtlDropMenuRefill(FrameId menu);  // clears it and notifies with MenuOpened again
 

@@ -18,8 +18,8 @@ struct UiDistrict {
 constexpr i32 UI_DISTRICT_ANY = 0;
 constexpr i32 UI_MAX_DISTRICT = 4095;  // limits the server's count
 
-i32 UiDistrictGetCount(
-    const UiDistrict & district);          // districts of the same map, territory and language; at least 1
+// Returns the number of districts with the same map, territory and language; at least 1.
+i32 UiDistrictGetCount(const UiDistrict & district);
 bool UiTerritoryIsAllowed(i32 territory);  // for the player's account
 
 const CodedChar * UiDistrictGetName(i32 territory, u32 language);  // "Europe (French)"

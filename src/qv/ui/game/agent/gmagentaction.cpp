@@ -148,7 +148,6 @@ void GmAgentActionProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentAction>(m
 void GmAgentActionSetAgent(FrameId menu, u32 agent) { CtlCall(menu, &CAgentAction::SetAgent, agent); }
 
 void CAgentAction::FillMenu() {
-    constexpr bool DISABLED = false;
     constexpr TextId TEXT_NO_ACTIONS{38889}, TEXT_CALL_TARGET{38888}, TEXT_WALK_TO{38891};
     constexpr TextId ACTION_TEXTS[] = {TextId{38887}, TextId{38890}, TextId{38892},
                                        TextId{38893}, TextId{38894}, TextId{38895}};  // indexed by GmAction
@@ -156,8 +155,8 @@ void CAgentAction::FillMenu() {
                                        GM_ACTION_GO,     GM_ACTION_TALK,    GM_ACTION_TRADE};
     const FrameId menu = Child(CHILD_MENU);
     if (!AvValidate(m_agent) || MissionCliIsObserver())
-        return UiCtlDropMenuAddEntry(menu, {.value = MENU_NO_ACTIONS, .text = TextEncode(TEXT_NO_ACTIONS)},
-                                     DISABLED);
+        return UiCtlDropMenuAddEntry(
+            menu, {.value = MENU_NO_ACTIONS, .text = TextEncode(TEXT_NO_ACTIONS), .isEnabled = false});
     const Actions actions = GetActions(m_agent);
     const bool isLivingCharacter = AvGetType(m_agent) == AV_TYPE_CHAR && !IsDead(m_agent);
     const auto addEntry = [&](GmAction action) {

@@ -25,4 +25,4 @@ void GmAgentNameSetTextFlags(FrameId name, u32 fontFlags);  // GR_FONT_...
 
 constexpr u32 GM_NO_LEVEL = ~0u;
 const CodedChar * GmAgentFormatProfessions(u32 primary, u32 secondary, u32 level);  // "W/P12"
-const CodedChar * GmAgentGetProfessionText(u32 agent, bool withLevel);
+const CodedChar * GmAgentGetProfessionText(u32 agent, bool withLevel = true);

@@ -314,7 +314,6 @@ void CAgentStatus::RefreshNameColor() {
 
 // Only in outposts, for the other members of the player's party.
 void CAgentStatus::RefreshReadyIcon() {
-    constexpr u32 OWN_PARTY = 0;
     u32 index = 0;
     const bool isNeeded = m_player && m_player != MissionCliGetPlayerId() && IsInOutpost() &&
                           !MissionCliIsObserver() && PartyCliGetPartyId() &&

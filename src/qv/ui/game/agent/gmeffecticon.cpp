@@ -359,15 +359,14 @@ enum MissionState {
     MISSION_COMPLETED,
 };
 MissionState GetMissionState(u32 map) {
-    constexpr bool NORMAL_MODE = false;
     constexpr u32 WORLD_WITHOUT_MEDALS = 0, ALL_MEDALS = 3;
     if (map >= MAP_COUNT) return MISSION_ENDLESS;
     const ConstMission & mission = ConstMissionGet(map);
     if (mission.type != MISSION_TYPE_MISSION && mission.type != MISSION_TYPE_CHALLENGE)
         return MISSION_ENDLESS;
     if (mission.world == WORLD_WITHOUT_MEDALS) {
-        const bool isDone = CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, NORMAL_MODE) &&
-                            CharCliMissionGoalWasDone(map, MISSION_GOAL_SECONDARY, NORMAL_MODE);
+        const bool isDone = CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY) &&
+                            CharCliMissionGoalWasDone(map, MISSION_GOAL_SECONDARY);
         return isDone ? MISSION_COMPLETED : MISSION_INCOMPLETE;
     }
     return CharCliMissionGetProgress(map) == ALL_MEDALS ? MISSION_COMPLETED : MISSION_MEDALS_MISSING;

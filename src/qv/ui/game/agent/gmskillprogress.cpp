@@ -59,10 +59,9 @@ public:
         UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_RUNNING);
     }
     void ShowExecuted() {
-        constexpr bool IS_DONE = true;
         AddFlash(FLASH_DONE);
         UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_DONE);
-        UiCtlProgressActionFlash(GetBar(), IS_DONE);
+        UiCtlProgressActionFlash(GetBar(), UI_ACTION_WAS_DONE);
     }
     void ShowInstant() {
         ShowExecuted();
@@ -70,12 +69,11 @@ public:
         CtlProgressSetValue(GetBar(), 1);
     }
     void ShowInterrupted() {
-        constexpr bool NOT_DONE = false;
         CtlProgressSetRate(GetBar(), 0);
         AddFlash(FLASH_BAR);
         AddFlash(FLASH_ICON);
         UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_INTERRUPTED);
-        UiCtlProgressActionFlash(GetBar(), NOT_DONE);
+        UiCtlProgressActionFlash(GetBar(), UI_ACTION_WAS_INTERRUPTED);
     }
 
 private:

@@ -64,12 +64,11 @@ class CTarget final : public UiCtlInstance {
 // The colour shows whether the agent can be fought.
 u32 GetBackgroundTint(u32 target) {
     constexpr u32 ALPHA = 0x80000000, RGB_MASK = 0xFFFFFF;
-    constexpr bool NORMAL_COLOR = false;
     if (MissionCliGetMap() == MISSION_MAP_OUTPOST || AvGetType(target) != AV_TYPE_CHAR) return 0;
     if ((MissionCliGetMapFlags() & MISSION_TINTS_ONLY_FOES) && AvGetAllegiance(target) != CHAR_ENEMY)
         return 0;
     if (TeamTokenIsNonTeam(AgentGetTeamToken(target))) return 0;
-    return (AvGetNameColor(target, NORMAL_COLOR) & RGB_MASK) | ALPHA;
+    return (AvGetNameColor(target) & RGB_MASK) | ALPHA;
 }
 
 }  // namespace

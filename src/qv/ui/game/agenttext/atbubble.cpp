@@ -1,6 +1,7 @@
 // A speech bubble: a box over the agent's head, with a tail that points down to the agent.
 #include "base/archive/filepath.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/game/agenttext/agenttextart.h"
 #include "qv/ui/game/agenttext/atbase.h"
 #include "qv/ui/game/agenttext/attexts.h"
@@ -101,7 +102,7 @@ void CBubble::ApplyPlacement() {
 void CBubble::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 COLUMN_EDGES[] = {0, 4, 28, 36, 60, 64},
                   ROW_EDGES[] = {0, 4, 54, 64};  // texels, from the top left
-    constexpr u32 WHITE = 0xFFFFFFFF, ROWS = 3, COLUMNS = 5;
+    constexpr u32 ROWS = 3, COLUMNS = 5;
     const Rect2f & outer = draw.outerRect;
     const f32 x[] = {outer.x0,           outer.x0 + BORDER,
                      outer.x0 + m_tailX, outer.x0 + m_tailX + TAIL_WIDTH,
@@ -118,7 +119,7 @@ void CBubble::OnDraw(const FrameMsgDraw & draw) {
                 FrameContentAddArt(Id(), cell, {file, AT_ART_BUBBLE.dims}, region, FRAME_LAYER_BACKGROUND);
         }
     if (draw.Has(FRAME_LAYER_TEXT) && !m_text.empty())
-        FrameContentAddText(Id(), {.text = m_text.c_str(), .rect = draw.clientRect, .color = WHITE});
+        FrameContentAddText(Id(), {.text = m_text.c_str(), .rect = draw.clientRect, .color = UI_WHITE});
 }
 
 void AtBubbleProc(const FrameMsg & msg) { UiCtlInstanceProc<CBubble>(msg); }

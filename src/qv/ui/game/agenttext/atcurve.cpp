@@ -32,13 +32,11 @@ static constexpr AtKeyframe LATE_ALPHA[] = {{0, 1}, {1.12f, 1}, {1.25f, 0}};
 static constexpr AtKeyframe SKILL_NAME_SCALE[] = {{0, 0.432134f}, {0.218691f, 0.757401f}},
                             SKILL_NAME_RISE[] = {{0, 22.1021f}};
 
-static constexpr bool IS_SMOOTH = true;
-
 const AtMotion AT_MOTION_GAIN = {
-    .scale = {GAIN_SCALE}, .alpha = {GAIN_ALPHA, IS_SMOOTH}, .rise = {RISE}, .seconds = 1.25f};
-const AtMotion AT_MOTION_LOSS = {.scale = {LOSS_SCALE, IS_SMOOTH},
-                                 .alpha = {LATE_ALPHA, IS_SMOOTH},
-                                 .rise = {RISE, IS_SMOOTH},
+    .scale = {GAIN_SCALE}, .alpha = {.keys = GAIN_ALPHA, .isSmooth = true}, .rise = {RISE}, .seconds = 1.25f};
+const AtMotion AT_MOTION_LOSS = {.scale = {.keys = LOSS_SCALE, .isSmooth = true},
+                                 .alpha = {.keys = LATE_ALPHA, .isSmooth = true},
+                                 .rise = {.keys = RISE, .isSmooth = true},
                                  .seconds = 1.25f};
 const AtMotion AT_MOTION_SKILL_NAME = {
     .scale = {SKILL_NAME_SCALE}, .alpha = {LATE_ALPHA}, .rise = {SKILL_NAME_RISE}, .seconds = 1.25f};

@@ -128,12 +128,11 @@ void CTitleRow::Refresh() {
                       : CharCliTitleFormatPoints(title->flags, title->points);
     CtlProgressSetCodedText(Child(CHILD_BAR), TextEncodeFromCoded(title->label, {{TEXT_CODED1, points}}));
 
-    constexpr bool HAS_RANK = true;
     const TitleTier * tier = CharCliTitleTierGet(title->tier);
     CtlTextSetCodedText(
         Child(CHILD_NAME),
         tier && tier->rank
-            ? CharCliTitleTierName(title->tier, IsPlayerFemale(), HAS_RANK)
+            ? CharCliTitleTierName(title->tier, IsPlayerFemale(), TITLE_NAME_AND_RANK)
             : TextEncode(TEXT_NO_TIER, {{TEXT_CODED1, TextEncode(ConstTitleGetName(m_title))}}));
 }
 

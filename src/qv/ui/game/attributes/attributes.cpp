@@ -41,11 +41,10 @@ class CAttributes final : public UiCtlInstance {
 
 void CAttributes::OnCreate(FrameParam) {
     constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
-    constexpr bool IS_PORTRAIT = true;
     const FrameId doll = FrameCreate(Id(), RELAYOUT | GM_AGENT_DOLL_BUTTON, CHILD_PORTRAIT, GmAgentDollProc);
     const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId());
     GmAgentDollSetAgent(doll, CharCliAgentGetControlled());
-    GmAgentDollSetView(doll, DOLL_VIEW_HEAD, IS_PORTRAIT);
+    GmAgentDollSetPortraitView(doll, DOLL_VIEW_HEAD);
     GmAgentDollSetZoomView(doll, DOLL_VIEW_BODY);
     FrameSetTextStyle(FrameCreate(Id(), RELAYOUT | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
                                   name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : nullptr),

@@ -110,7 +110,7 @@ class CContents final : public BkPaperPage {
 public:
     CContents() : BkPaperPage(BkPaper::NONE) {}
 
-    void SetRange(u32 firstPage, u32 endPage, bool isRight);
+    void SetRange(u32 firstPage, u32 endPage, BkPageSide side);
 
 private:
     enum ChildCode : u32 {
@@ -149,10 +149,10 @@ private:
     bool m_isRight = false;
 };
 
-void CContents::SetRange(u32 firstPage, u32 endPage, bool isRight) {
+void CContents::SetRange(u32 firstPage, u32 endPage, BkPageSide side) {
     const ConstBook & definition = ItemBookDefGet(BkGetBook().bookId);
     const bool isEmpty = firstPage >= endPage;
-    m_isRight = isRight;
+    m_isRight = side == BK_RIGHT_PAGE;
     SetPaper(m_isRight ? BkPaper::RIGHT : BkPaper::LEFT);
     CtlFrameListClear(Child(CHILD_ROWS));
     for (u32 page = firstPage; page < endPage; ++page)
@@ -334,8 +334,8 @@ void CRightPage::LayOutMissingPage(GmDockLayout & layout) {
 
 void BkContentsRowProc(const FrameMsg & msg) { UiCtlInstanceProc<CContentsEntry>(msg); }
 void BkContentsProc(const FrameMsg & msg) { UiCtlInstanceProc<CContents>(msg); }
-void BkContentsSetRange(FrameId contents, u32 firstPage, u32 endPage, bool isRight) {
-    CtlCall(contents, &CContents::SetRange, firstPage, endPage, isRight);
+void BkContentsSetRange(FrameId contents, u32 firstPage, u32 endPage, BkPageSide side) {
+    CtlCall(contents, &CContents::SetRange, firstPage, endPage, side);
 }
 void BkLeftPageProc(const FrameMsg & msg) { UiCtlInstanceProc<CLeftPage>(msg); }
 void BkRightPageProc(const FrameMsg & msg) { UiCtlInstanceProc<CRightPage>(msg); }

@@ -4,7 +4,11 @@
 
 void BkContentsProc(const FrameMsg & msg);
 // endPage is not included
-void BkContentsSetRange(FrameId contents, u32 firstPage, u32 endPage, bool isRight);
+enum BkPageSide : u32 {
+    BK_LEFT_PAGE,
+    BK_RIGHT_PAGE
+};
+void BkContentsSetRange(FrameId contents, u32 firstPage, u32 endPage, BkPageSide side);
 void BkLeftPageProc(const FrameMsg & msg);  // Both halves receive BkSetPage (bkparts.h).
 void BkRightPageProc(const FrameMsg & msg);
 

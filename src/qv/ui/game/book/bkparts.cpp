@@ -127,16 +127,19 @@ void BkPaperViewProc(const FrameMsg & msg) {
 
 // --- text
 
-static constexpr bool IGNORES_MOUSE = true, USES_MOUSE = false;
+enum MouseUse {
+    IGNORES_MOUSE,
+    USES_MOUSE
+};
 
-static void HandleTextMsg(const FrameMsg & msg, FrameProc baseProc, u32 textStyle, bool ignoresMouse) {
+static void HandleTextMsg(const FrameMsg & msg, FrameProc baseProc, u32 textStyle, MouseUse mouseUse) {
     if (msg.id == FrameMsgClassQuery::ID) {
         msg.Data<FrameMsgClassQuery>().baseProc = baseProc;
         return;
     }
     if (msg.id == FrameMsgCreate::ID) {
         FrameSetTextStyle(msg.frame, textStyle);
-        if (ignoresMouse) FrameIgnoreMouse(msg.frame);
+        if (mouseUse == IGNORES_MOUSE) FrameIgnoreMouse(msg.frame);
     }
     FrameCallBaseProc(msg);
 }

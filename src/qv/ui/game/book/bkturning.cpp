@@ -90,10 +90,9 @@ void CSheet::OnSetPage(const BkSetPage & msg) {
                   right = BkHolderSetPage(Child(CHILD_RIGHT), isContents ? BkContentsProc : BkRightPageProc);
     const u32 pageCount = BkGetBook().pageCount;
     if (isContents) {
-        constexpr bool IS_LEFT = false, IS_RIGHT = true;
         BkContentsSetRange(left, std::min(1u, pageCount), std::min(FIRST_PAGE_LISTED_RIGHT, pageCount),
-                           IS_LEFT);
-        BkContentsSetRange(right, std::min(FIRST_PAGE_LISTED_RIGHT, pageCount), pageCount, IS_RIGHT);
+                           BK_LEFT_PAGE);
+        BkContentsSetRange(right, std::min(FIRST_PAGE_LISTED_RIGHT, pageCount), pageCount, BK_RIGHT_PAGE);
     } else {
         FrameSend(left, msg);
         FrameSend(right, msg);

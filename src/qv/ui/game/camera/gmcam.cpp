@@ -46,8 +46,6 @@ Camera & GetCamera() {
 
 // --- controller
 
-constexpr bool EFFECT_ADDED = true, EFFECT_REMOVED = false;  // arguments of OnEffectChanged
-
 CamControllerType SelectControllerType(const bool (&modes)[CAM_MODE_COUNT]) {
     static constexpr struct {
         CamMode mode;
@@ -97,7 +95,8 @@ void RebuildController() {
                                                  ? camera.controllerType
                                                  : CAM_CONTROLLER_FOLLOW;
     camera.controller = CamCreateFollowController(controllerType, &camera.state, camera.subject);
-    for (const auto & [buff, skill] : camera.effects) camera.controller->OnEffectChanged(skill, EFFECT_ADDED);
+    for (const auto & [buff, skill] : camera.effects)
+        camera.controller->OnEffectChanged(skill, CAM_EFFECT_ADDED);
 }
 
 // --- shake
@@ -138,8 +137,7 @@ Coord3f CalcShakeOffset(const Shake & shake) {
 
 // --- view
 
-constexpr bool ALLOW_REVERSE = true;
-CamView UpdateView(bool allowReverse) {
+CamView UpdateView(bool allowReverse = true) {
     Camera & camera = GetCamera();
     const bool isReverseView = allowReverse && camera.isReverseView;
     const Coord3f offset = CalcShakeOffset(camera.shake);
@@ -213,13 +211,13 @@ bool CamUpdate(f32 seconds, CamView * view) {
         camera.state.inputTimer = 0;
     }
     if (!camera.controller->Update(&camera.state, seconds, camera.subject.agent)) return false;
-    *view = UpdateView(ALLOW_REVERSE);
+    *view = UpdateView();
     // The far view never fades the character, but one that faded before must become opaque again.
     if (!HasEffect(CAM_SKILL_FAR_VIEW) || camera.fadedAgent) FadeAgentNearCamera(*view);
     return true;
 }
 
-CamView CamGetView() { return UpdateView(ALLOW_REVERSE); }
+CamView CamGetView() { return UpdateView(); }
 Coord3f CamGetLookDir(bool allowReverse) {
     const CamView view = UpdateView(allowReverse);
     return MathSub3(view.target, view.eye);
@@ -359,7 +357,7 @@ void CamAddEffect(u32 skill, u32 buff) {
     if (camera.effects.size() >= MAX_EFFECTS) return;
     if (IsPairViewEffect(skill)) CamSetMode(CAM_MODE_PAIR, true);
     camera.effects[buff] = skill;
-    if (camera.controller) camera.controller->OnEffectChanged(skill, EFFECT_ADDED);
+    if (camera.controller) camera.controller->OnEffectChanged(skill, CAM_EFFECT_ADDED);
 }
 
 void CamRemoveEffect(u32 buff) {
@@ -368,7 +366,7 @@ void CamRemoveEffect(u32 buff) {
     if (effect == camera.effects.end()) return;
     const u32 skill = effect->second;
     camera.effects.erase(effect);
-    if (camera.controller) camera.controller->OnEffectChanged(skill, EFFECT_REMOVED);
+    if (camera.controller) camera.controller->OnEffectChanged(skill, CAM_EFFECT_REMOVED);
     if (IsPairViewEffect(skill)) CamSetMode(CAM_MODE_PAIR, false);
 }
 

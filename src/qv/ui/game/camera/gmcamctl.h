@@ -28,11 +28,16 @@ struct CamSettings {
 };
 const CamSettings & CamGetSettings();
 
+enum CamEffectChange : u32 {
+    CAM_EFFECT_ADDED,
+    CAM_EFFECT_REMOVED
+};
+
 class CamController {
 public:
     virtual ~CamController() = default;
     virtual bool Update(CamState * state, f32 seconds, u32 agent) = 0;  // returns false if nothing is shown
-    virtual void OnEffectChanged(u32 /*skill*/, bool /*isActive*/) {}   // a buff of the player's character
+    virtual void OnEffectChanged(u32 /*skill*/, CamEffectChange) {}     // a buff of the player's character
     virtual void Detach(CamState *) {}  // restores limits and flags before the next controller starts
     virtual void OnDrag(CamState * state, u32 dragFlags, const Coord2f & delta);
     virtual void OnZoom(CamState * state, i32 steps);

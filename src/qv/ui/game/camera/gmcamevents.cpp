@@ -70,8 +70,7 @@ class CCamEvents final : public UiCtlInstance {
     void OnControlledPlayerChanged(const ControlledPlayerChanged & changed) {
         if (MissionCliIsObserver()) return;
         GmWalkSetPlayer(changed.player);
-        constexpr bool IGNORE_BACKWARD = true;
-        GmWalkApplyHeldKeys(IGNORE_BACKWARD);  // the player may have held them since the previous map
+        GmWalkApplyHeldKeys(GM_ALL_BUT_BACKWARD);  // the player may have held them since the previous map
         CamClearEffects();
         for (const ActiveBuff & effect : CharCliAgentGetBuffs(CharCliAgentGetControlled()))
             CamAddEffect(effect.skill, effect.buffId);

@@ -134,15 +134,15 @@ namespace {
 
 class FollowControllerBase : public CamController {
 public:
-    void OnEffectChanged(u32 skill, bool isActive) override {
+    void OnEffectChanged(u32 skill, CamEffectChange change) override {
+        const bool isActive = change == CAM_EFFECT_ADDED;
         if (skill == CAM_SKILL_FAR_VIEW) m_isFarView = isActive;
         if (skill == CAM_SKILL_RAISED_VIEW) m_isRaisedView = isActive;
     }
-    void Detach(CamState * state) override { SetDistanceLimits(state, THIRD_PERSON); }
+    void Detach(CamState * state) override { SetDistanceLimits(state); }
 
 protected:
-    static constexpr bool THIRD_PERSON = false;  // value of isFirstPerson
-    void SetDistanceLimits(CamState * state, bool isFirstPerson) const {
+    void SetDistanceLimits(CamState * state, bool isFirstPerson = false) const {
         constexpr f32 FIRST_PERSON_MIN = 1, FIRST_PERSON_MAX = 2, FAR_VIEW_MIN = 400, FAR_VIEW_MAX = 550;
         state->minDistance = isFirstPerson ? FIRST_PERSON_MIN : m_isFarView ? FAR_VIEW_MIN : MIN_DISTANCE;
         state->maxDistance = isFirstPerson ? FIRST_PERSON_MAX : m_isFarView ? FAR_VIEW_MAX : MAX_DISTANCE;
@@ -177,7 +177,7 @@ protected:
         if (!s_firstPerson.isActive) return;
         if (s_firstPerson.zoomOutSteps > MAX_ZOOM_OUT_STEPS) {
             s_firstPerson = {};
-            SetDistanceLimits(state, THIRD_PERSON);
+            SetDistanceLimits(state);
             OnZoom(state, -1);
         } else {
             s_firstPerson.zoomOutSteps =

@@ -169,9 +169,8 @@ void StopCharacter() {
 
 bool RaycastGround(const Coord2f & viewPoint, Coord3f * hit, u32 * plane) {
     if (!std::isfinite(viewPoint.x) || !std::isfinite(viewPoint.y)) return false;
-    constexpr bool NEAR_PLANE = false, FAR_PLANE = true;
-    const Coord3f near = GrTransformViewToWorldPoint(viewPoint.x, viewPoint.y, NEAR_PLANE);
-    const Coord3f far = GrTransformViewToWorldPoint(viewPoint.x, viewPoint.y, FAR_PLANE);
+    const Coord3f near = GrTransformViewToWorldPoint(viewPoint.x, viewPoint.y, GR_NEAR_PLANE);
+    const Coord3f far = GrTransformViewToWorldPoint(viewPoint.x, viewPoint.y, GR_FAR_PLANE);
     return MapQueryRayHit(near, MathNormalizeCopy(MathSub3(far, near)), hit, plane);
 }
 
@@ -502,9 +501,9 @@ void GmWalkRegisterKeys(FrameId frame) {
         FrameRegisterKey(frame, action, FRAME_KEY_ANY_MODIFIERS);
 }
 
-void GmWalkApplyHeldKeys(bool ignoreBackward) {
+void GmWalkApplyHeldKeys(GmHeldKeys keys) {
     for (const u32 action : MOVE_ACTIONS)
-        if (!(ignoreBackward && action == CONST_KEY_MOVE_BACKWARD) &&
+        if (!(keys == GM_ALL_BUT_BACKWARD && action == CONST_KEY_MOVE_BACKWARD) &&
             FrameTakeOverKeyPress(s_viewFrame, action))
             GmWalkKeyDown(action);
     // The left button only together with the right one: alone, it would be a click on the ground.

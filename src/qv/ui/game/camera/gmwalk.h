@@ -22,7 +22,11 @@ bool GmWalkKeyDown(u32 action);  // returns true for movement keys
 void GmWalkKeyUp(u32 action);
 // Applies keys that were pressed while the character could not walk. ignoreBackward: after a map change, the backward
 // key would lead back through the portal.
-void GmWalkApplyHeldKeys(bool ignoreBackward = false);
+enum GmHeldKeys : u32 {
+    GM_ALL_HELD_KEYS,
+    GM_ALL_BUT_BACKWARD
+};
+void GmWalkApplyHeldKeys(GmHeldKeys keys = GM_ALL_HELD_KEYS);
 void GmWalkSetSteer(const Coord2f & direction);  // x is right, y is away from the camera
 void GmWalkMouseDown(const Coord2f & point);     // left button, on open ground
 void GmWalkMouseMove(const Coord2f & point);

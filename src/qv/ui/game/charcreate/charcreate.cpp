@@ -263,7 +263,6 @@ void CCharCreate::OnCreated(const CharCreated & created) {
     MemCopy(&m_character.key, created.key, sizeof m_character.key);
     m_character.summaryBytes = std::min(created.summaryBytes, CHARACTER_SUMMARY_BYTES);
     MemCopy(m_character.summary, created.summary, m_character.summaryBytes);
-    constexpr u32 FRIEND_STATUS_UNSET = 4;
     m_character.friendStatus = FRIEND_STATUS_UNSET;
     m_map = created.map;
     FrameBroadcast(PlayStateChanged{.isPlaying = false});

@@ -138,7 +138,6 @@ void CAppearancePicker::RecreateHeads() {
 void CAppearancePicker::CreateNextHead() {
     constexpr u32 ALL_BITS = ~0u, FACE_AND_HAIR_MASK = 1u << CPS_PART_FACE | 1u << CPS_PART_HAIR;
     constexpr f32 STEP_SECONDS = 0.03125f;
-    constexpr bool NO_TURNING = false, NO_CURSOR = false, IS_IMMEDIATE = true;
     if (!m_isExpanded || m_createdHeadCount >= CountOptions()) return;
     constexpr u32 TIMER_NEXT_HEAD = 0;
     FrameSetTimer(Id(), TIMER_NEXT_HEAD, STEP_SECONDS);
@@ -149,13 +148,13 @@ void CAppearancePicker::CreateNextHead() {
                            CharCliAppearanceMakeSlot(m_params.slot, m_createdHeadCount);
     if (!Child(code)) {
         FrameCreate(Id(), DOLL_STYLE_NO_ITEMS, code, GmDollProc);
-        GmDollSetCamera(Child(code), NO_TURNING, NO_CURSOR, DOLL_VIEW_BODY);
+        GmDollSetCamera(Child(code), DOLL_FIXED, DOLL_VIEW_BODY);
         GmDollPause(Child(code), RandomFloatRange(0, 2));  // prevents synchronous idle animations
         LayOutHead(m_createdHeadCount);
     }
     GmDollSetAppearance(Child(code), appearance);
     GmDollSetHiddenParts(Child(code), ~FACE_AND_HAIR_MASK);
-    GmDollSetView(Child(code), m_params.view, IS_IMMEDIATE);
+    GmDollSetView(Child(code), m_params.view, DOLL_IMMEDIATE);
     GmDollSetAlpha(Child(code), m_opacity);
     FrameShow(Child(code), true);
     ++m_createdHeadCount;
@@ -202,7 +201,6 @@ void CAppearancePicker::OnSize(const FrameMsgSize & msg) {
 }
 
 void CAppearancePicker::OnDraw(const FrameMsgDraw & draw) {
-    constexpr bool IS_SELECTED = true, NOT_HOVERED = false;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
         UiArtDraw(Id(), draw.clientRect, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
     if (!m_isExpanded) return;
@@ -212,7 +210,7 @@ void CAppearancePicker::OnDraw(const FrameMsgDraw & draw) {
     // A layer of its own: within one layer, the drawing order is undefined.
     if (draw.Has(FRAME_LAYER_BACKGROUND_3))
         UiArtDrawHighlight(Id(), GetCellRect(m_highlight.value, MAX_GROWTH), FRAME_LAYER_BACKGROUND_3,
-                           IS_SELECTED, NOT_HOVERED);
+                           {.isSelected = true});
 }
 
 void CAppearancePicker::OnNotify(const FrameNotifyMsg & notify) {

@@ -299,12 +299,11 @@ class CCameraHelp final : public UiCtlInstance {
     };
 
     void OnCreate(FrameParam) override {
-        constexpr u32 WHITE = 0xFFFFFFFF;
         static constexpr UiChild CHILDREN[] = {{CHILD_TEXT, u"TxtHelp", CtlTextProc, TextId{438}},
                                                {CHILD_MOUSE_ICON, u"ImgHelp", MouseIconProc}};
         FrameIgnoreMouse(Id());
         CreateChildren(CHILDREN, u"CharCreate-CameraHelp");
-        CtlTextSetColor(Child(CHILD_TEXT), WHITE);
+        CtlTextSetColor(Child(CHILD_TEXT), UI_WHITE);
         CtlTextSetTextFlags(Child(CHILD_TEXT), GR_FONT_SHADOW);
         FrameSubclass(Id(), UiPanelProc);
     }

@@ -8,6 +8,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/ui/char/uicharmodel.h"
 #include "qv/ui/char/uichportrait.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictllink.h"
@@ -22,7 +23,6 @@ namespace {
 
 constexpr u32 CHILD_CARDS = 0;
 constexpr u32 FIRST_CHAPTER = 1;
-constexpr bool IS_ENABLED = true, IS_VERTICAL = true;  // arguments of AddCard
 
 class CCardPage : public UiCtlInstance {
 protected:
@@ -47,9 +47,12 @@ protected:
         FrameSetDepth(Child(CHILD_CARDS), FRAME_DEPTH_BELOW);
         FrameSetTextStyle(Child(CHILD_CARDS), CONST_STYLE_BANNER_SUB);
     }
-    void AddCard(const SkinArt & art, bool isEnabled, TextId label, bool isVertical = false) {
-        UiCardSelectAddImage(Child(CHILD_CARDS), isEnabled, art.file);
-        UiCardSelectSetLabel(Child(CHILD_CARDS), m_cardCount++, TextEncode(label), isVertical);
+    struct CardOptions {
+        bool isEnabled = true, isLabelVertical = false;
+    };
+    void AddCard(const SkinArt & art, TextId label, const CardOptions & options) {
+        UiCardSelectAddImage(Child(CHILD_CARDS), options.isEnabled, art.file);
+        UiCardSelectSetLabel(Child(CHILD_CARDS), m_cardCount++, TextEncode(label), options.isLabelVertical);
     }
     virtual void CreateCards() = 0;
     virtual void ApplySelectedCard(u32 card) = 0;
@@ -70,7 +73,6 @@ class CChapterOffer final : public UiCtlInstance {
 
     void OnCreate(FrameParam art) override {
         static constexpr u32 LINK_SITE = 11;
-        constexpr u32 WHITE = 0xFFFFFFFF;
         const UiChild CHILDREN[] = {
             {CHILD_TEXT, u"ComingSoon", CtlTextProc, TextId{181}, CTLTEXT_STYLE_CENTRE},
             {.code = CHILD_SITE, .name = u"Url", .proc = UiCtlUrlProc, .param = &LINK_SITE},
@@ -81,7 +83,7 @@ class CChapterOffer final : public UiCtlInstance {
         m_art = *art.As<SkinArt>();
         HandleChild(CHILD_OK, &CChapterOffer::CloseOffer);
         CreateChildren(CHILDREN, u"CharCreate-AdDravelin");
-        CtlTextSetColor(Child(CHILD_TEXT), WHITE);
+        CtlTextSetColor(Child(CHILD_TEXT), UI_WHITE);
         for (const u32 text : {CHILD_TEXT, CHILD_SITE}) FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_2);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -114,7 +116,8 @@ class CChapterPage final : public CCardPage {
         u32 newestOwnedChapter = 0;
         for (u32 chapter = 1; chapter <= ArrayLength(PREGAME_CHAPTER_CARDS); ++chapter) {
             const bool isOwned = (ownedMask >> chapter & 1) != 0;
-            AddCard(PREGAME_CHAPTER_CARDS[chapter - 1], isOwned, ConstChapterGetCampaignName(chapter));
+            AddCard(PREGAME_CHAPTER_CARDS[chapter - 1], ConstChapterGetCampaignName(chapter),
+                    {.isEnabled = isOwned});
             if (isOwned) newestOwnedChapter = chapter;
         }
         if (!newestOwnedChapter) return;
@@ -168,8 +171,8 @@ class CProfessionPage final : public CCardPage {
             const u32 homeChapter = ConstCharGetProfessionChapter(profession);
             if (homeChapter && homeChapter != FIRST_CHAPTER && homeChapter != m_context->Chapter()) continue;
             m_professions.push_back(profession);
-            AddCard(PregameProfessionCard(profession), IS_ENABLED, ConstCharGetProfessionName(profession),
-                    IS_VERTICAL);
+            AddCard(PregameProfessionCard(profession), ConstCharGetProfessionName(profession),
+                    {.isLabelVertical = true});
         }
         SelectCurrentCard();
     }
@@ -232,7 +235,7 @@ private:
         constexpr TextId SEX_TEXTS[] = {TextId{421}, TextId{420}};
         BeginCards(CARD_PARAMS);
         for (u32 sex = 0; sex < CR_SEXES; ++sex) {
-            AddCard(PREGAME_SEX_CARDS[sex], IS_ENABLED, SEX_TEXTS[sex]);
+            AddCard(PREGAME_SEX_CARDS[sex], SEX_TEXTS[sex], {});
             m_backgrounds[sex] = UiCharPortraitCreateBackground(PREGAME_SEX_CARDS[sex].file);
             m_figures[sex] = std::make_shared<UiCharPreviewModel>();
             m_hasPortraits = m_hasPortraits && m_portraits[sex].Create(PORTRAIT_SIZE);

@@ -40,7 +40,7 @@ private:
     void OnLanguage(const FrameMsgLanguage &) override { DecodeTemplateTypeNames(); }
 
     void DecodeTemplateTypeNames();
-    void AddLine(ChatChannel channel, const CodedChar * text, u64 time, bool isExpired);
+    void AddLine(ChatChannel channel, const CodedChar * text, u64 time, bool isExpired = false);
     u32 AddOrReuseLine();
     void UpdateText(Line * line);
     void UpdateVisibility(const Line & line);
@@ -57,8 +57,7 @@ private:
         AddNewLine(line.channel, ChatFormatLine(line));
     }
     void AddNewLine(ChatChannel channel, const CodedChar * text) {
-        constexpr bool NOT_EXPIRED = false;
-        AddLine(channel, text, TimeGetRealTime(), NOT_EXPIRED);
+        AddLine(channel, text, TimeGetRealTime());
     }
     void OnPrefFlag(const PrefMsgFlag & pref);
 

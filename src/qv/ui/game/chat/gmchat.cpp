@@ -450,8 +450,8 @@ void CGmChat::ValidateMessage() {
         !isDistrictChannel || MissionCliIsObserver() || MissionCliIsScriptFreeDistrict();
     char16_t sanitized[CHAT_EDIT_CHARS];
     u32 failureFlags = 0;
-    GmChatTextSanitize(sanitized, text.c_str(), ArrayLength(sanitized), GcGetTerritory(), allowsAllScripts,
-                       &failureFlags);
+    GmChatTextSanitize(sanitized, text.c_str(), ArrayLength(sanitized), GcGetTerritory(),
+                       allowsAllScripts ? GM_CHAT_ALL_SCRIPTS : GM_CHAT_LOCAL_SCRIPTS, &failureFlags);
     if (m_state == CLOSED) failureFlags = 0;  // the message is hidden, and so is its warning
 
     std::vector<u32> highlights(text.size());

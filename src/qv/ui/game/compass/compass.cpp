@@ -267,9 +267,8 @@ void CCompass::PlaceActiveFlag(const MapPoint & point) {
 
 void CCompass::PlaceFlagAtViewPoint(const Coord2f & point) {
     if (m_activeFlag >= COMPASS_FLAG_COUNT) return;
-    constexpr bool NEAR_PLANE = false, FAR_PLANE = true;
-    const Coord3f rayStart = GrTransformViewToWorldPoint(point.x, point.y, NEAR_PLANE);
-    const Coord3f direction = GrTransformViewToWorldPoint(point.x, point.y, FAR_PLANE) - rayStart;
+    const Coord3f rayStart = GrTransformViewToWorldPoint(point.x, point.y, GR_NEAR_PLANE);
+    const Coord3f direction = GrTransformViewToWorldPoint(point.x, point.y, GR_FAR_PLANE) - rayStart;
     Coord3f hitPoint;
     u32 plane;
     if (MapIsCreated() && MapQueryRayHit(rayStart, MathNormalizeCopy(direction), &hitPoint, &plane))

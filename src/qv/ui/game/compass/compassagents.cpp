@@ -2,6 +2,7 @@
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/game/compass/compassart.h"
 
 constexpr f32 PI = 3.14159265f;
@@ -37,7 +38,6 @@ static constexpr DotKind DOT_KINDS[] = {{0xFC0008, DOT_DIM}, {0x140900, DOT_DIM}
 void CompassAgents::AddDots(const CompassView & view, bool isRotationLocked) {
     constexpr f32 HALF_SIZE = 6, TARGET_HALF_SIZE = 9, DOT_UV_HEIGHT = 0.484375f;
     constexpr u32 YELLOW = 0xFFFFFF00, OPAQUE = 0xFF000000, HALF_RGB_MASK = 0x7F7F7F;
-    constexpr bool NORMAL_COLOR = false;
     const u32 focusAgent = AvGetFocusAgent();
     const u32 target = MissionCliIsObserver() ? focusAgent : AvSelectGetTarget();
     for (const DotKind & dotKind : DOT_KINDS) {
@@ -52,7 +52,7 @@ void CompassAgents::AddDots(const CompassView & view, bool isRotationLocked) {
             const Coord2f framePoint = view.OffsetToFrame(offset);
             // The texture has the dot on the left, and the ring on the right.
             const f32 u = dotKind.style == DOT_RING ? 0.5f : 0;
-            u32 color = AvGetNameColor(agent, NORMAL_COLOR) | OPAQUE;
+            u32 color = AvGetNameColor(agent) | OPAQUE;
             if (dotKind.style == DOT_DIM) color = OPAQUE | (color >> 1 & HALF_RGB_MASK);
             m_dots.Add(framePoint, view.ToFrameSize(HALF_SIZE), color, {u, 0, u + 0.5f, DOT_UV_HEIGHT});
             if (agent == target) m_target.Add(framePoint, view.ToFrameSize(TARGET_HALF_SIZE), YELLOW);
@@ -69,7 +69,7 @@ void CompassAgents::AddQuestMarker(const CompassView & view, f32 seconds) {
                   ARROW_PULSES_PER_ROTATION = 12, MARKER_PULSES_PER_ROTATION = 8, ARROW_SCALE = 1.5f,
                   ARROW_AMPLITUDE = 0.1f, MARKER_AMPLITUDE = 0.2f;
     constexpr Rect2f MARKER_UV_RECT = {0, 0, 0.5f, 1}, ARROW_UV_RECT = {0.5f, 0, 1, 1};
-    constexpr u32 WHITE = 0xFFFFFFFF, WHITE_RGB = 0xFFFFFF;
+    constexpr u32 WHITE_RGB = 0xFFFFFF;
     if (!std::isfinite(m_questPosition.x) || !std::isfinite(m_questPosition.y)) return;
     // Turns backwards; the added full turn keeps the angle positive.
     m_rotation = std::fmod(m_rotation + (1 - seconds * ROTATIONS_PER_SECOND) * 2 * PI, 2 * PI);
@@ -78,7 +78,7 @@ void CompassAgents::AddQuestMarker(const CompassView & view, f32 seconds) {
     m_questFramePoint = view.OffsetToFrame(CompassClampOffset(offset, COMPASS_RADIUS));
     if (distance > COMPASS_RADIUS) {
         const f32 scale = ARROW_SCALE + ARROW_AMPLITUDE * std::sin(m_rotation * ARROW_PULSES_PER_ROTATION);
-        m_questMarker.Add(m_questFramePoint, view.ToFrameSize(HALF_SIZE) * scale, WHITE, ARROW_UV_RECT,
+        m_questMarker.Add(m_questFramePoint, view.ToFrameSize(HALF_SIZE) * scale, UI_WHITE, ARROW_UV_RECT,
                           angle);
     } else {
         const f32 scale = 1 + MARKER_AMPLITUDE * std::sin(m_rotation * MARKER_PULSES_PER_ROTATION);
@@ -92,7 +92,6 @@ void CompassAgents::Update(const CompassView & view, const Coord2f & lookDir, bo
                            f32 seconds) {
     constexpr f32 ARROW_HALF_SIZE = 9.6f;
     constexpr f32 ARROW_DISTANCE = 2.7f;  // from the player to the arrow's centre
-    constexpr u32 WHITE = 0xFFFFFFFF;
     constexpr Rect2f FULL_UV_RECT = {0, 0, 1, 1};
     const u32 focusAgent = AvGetFocusAgent();
     AddDots(view, isRotationLocked);
@@ -102,7 +101,7 @@ void CompassAgents::Update(const CompassView & view, const Coord2f & lookDir, bo
         const Coord2f framePoint = view.OffsetToFrame(view.WorldToOffset({position.x, position.y}));
         const f32 arrowDistance = view.ToFrameSize(ARROW_DISTANCE);
         m_arrow.Add({framePoint.x + lookDir.x * arrowDistance, framePoint.y + lookDir.y * arrowDistance},
-                    view.ToFrameSize(ARROW_HALF_SIZE), WHITE, FULL_UV_RECT,
+                    view.ToFrameSize(ARROW_HALF_SIZE), UI_WHITE, FULL_UV_RECT,
                     -std::atan2(lookDir.x, lookDir.y));
     }
     m_dots.UpdateModel(), m_target.UpdateModel(), m_questMarker.UpdateModel(), m_arrow.UpdateModel();

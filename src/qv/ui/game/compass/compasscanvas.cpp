@@ -4,12 +4,13 @@
 #include "engine/sound/sound.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclimap.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/game/compass/compassart.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
 #include <numbers>
 
-constexpr u32 WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, PALE_YELLOW = 0xFFFFFF20;
+constexpr u32 RED = 0xFFFF0000, PALE_YELLOW = 0xFFFFFF20;
 constexpr u32 ROUTE_LINE = ~0u;
 constexpr u32 RGB_MASK = 0xFFFFFF;
 constexpr f32 SECONDS_PER_KNOT = 0.025f;
@@ -59,7 +60,7 @@ void CompassCanvas::BeginLine(const Coord2f & position) {
     m_isDrawing = true;
     m_secondsSincePoint = 0;
     // the start, and the point that follows the pointer
-    GetPlayerLine() = {.color = WHITE, .points = {{position, 0}, {position, 0}}};
+    GetPlayerLine() = {.color = UI_WHITE, .points = {{position, 0}, {position, 0}}};
 }
 
 // The last point follows the pointer; at intervals it becomes fixed and a new one is added. Small movements still
@@ -108,7 +109,7 @@ void CompassCanvas::AddKnots(u32 agent, u32 lineNumber, u32 count, const Coord2i
     if (isNewLine && count == 1) return AddPing(toPosition(0), RED);
     if (!HasSpaceForPoints()) return;
     Line & line = m_lines[{agent, lineNumber}];
-    line.color = WHITE;
+    line.color = UI_WHITE;
     // Negative ages let the points appear one after the other, as they were drawn.
     for (u32 i = 0; i < count; ++i)
         line.points.push_back({toPosition(i), -SECONDS_PER_KNOT * static_cast<f32>(i + 1)});

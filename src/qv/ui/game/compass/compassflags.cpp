@@ -6,6 +6,7 @@
 #include "qv/char/chclimap.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/game/compass/compassart.h"
 #include "qv/ui/game/compass/compassmarkers.h"
 #include "qv/ui/uiart.h"
@@ -171,7 +172,7 @@ void CompassFlags::AddFlags(FrameId frame) const {
 
 void CompassFlags::Update(const CompassView & view, const CompassMarkers & markers) {
     constexpr f32 HALF_SIZE = 16, CELL_WIDTH = 0.25f;
-    constexpr u32 WHITE = 0xFFFFFFFF, IMAGE_COUNT = 4,
+    constexpr u32 IMAGE_COUNT = 4,
                   FIRST_HERO = 1;  // later heroes share the first hero's image
     for (u32 flag = 0; flag < COMPASS_FLAG_COUNT; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
@@ -185,7 +186,7 @@ void CompassFlags::Update(const CompassView & view, const CompassMarkers & marke
             view.OffsetToFrame(CompassClampOffset(view.WorldToOffset(position), COMPASS_RADIUS));
         m_flags.Add({framePoint.x - pixelSize * COMPASS_FLAG_ANCHOR.x,
                      framePoint.y - pixelSize * COMPASS_FLAG_ANCHOR.y},
-                    view.ToFrameSize(HALF_SIZE), WHITE, {u, v, u + CELL_WIDTH, v + 0.5f});
+                    view.ToFrameSize(HALF_SIZE), UI_WHITE, {u, v, u + CELL_WIDTH, v + 0.5f});
     }
     m_flags.UpdateModel();
 }

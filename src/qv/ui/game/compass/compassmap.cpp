@@ -14,6 +14,7 @@
 #include "qv/const/constmission.h"
 #include "qv/download/dn.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/game/compass/compassart.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
@@ -39,9 +40,9 @@ CompassMap::Image CompassMap::LoadOrRequestImage(u32 file) {
     if (!file || !GrImageLoad(FilePath(file), &bits, nullptr, &format, &image.dims, &levels)) return {};
     if (format != GR_FORMAT_DXT1) {
         LogMsg(LOG_NOTICE, "Converting world minimap texture to DXT1.\n");
-        constexpr u32 * NO_PALETTE = nullptr;
         const ImgBits compressed = GrImageAlloc(GR_FORMAT_DXT1, image.dims, LEVEL_COUNT);
-        GrImageBlt(compressed, NO_PALETTE, GR_FORMAT_DXT1, bits, NO_PALETTE, format, image.dims, LEVEL_COUNT);
+        GrImageBlt(compressed, IMG_NO_PALETTE, GR_FORMAT_DXT1, bits, IMG_NO_PALETTE, format, image.dims,
+                   LEVEL_COUNT);
         GrImageFree(std::exchange(bits, compressed));
     }
     image.bits = bits;
@@ -200,10 +201,9 @@ void CompassMap::Update(const CompassView & view, f32 seconds) {
         GrModelSetTransform(m_disc);
     }
 
-    constexpr u32 WHITE = 0xFFFFFFFF;
     const f32 halfSize = view.Size() / 2;
     for (GmSprites * sprites : {&m_shading, &m_rim})
-        sprites->Add(centre, halfSize, WHITE), sprites->UpdateModel();
-    m_rose.Add(centre, halfSize, WHITE, {0, 0, 1, 1}, std::atan2(up.x, up.y));
+        sprites->Add(centre, halfSize, UI_WHITE), sprites->UpdateModel();
+    m_rose.Add(centre, halfSize, UI_WHITE, {0, 0, 1, 1}, std::atan2(up.x, up.y));
     m_rose.UpdateModel();
 }

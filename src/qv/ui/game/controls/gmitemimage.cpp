@@ -8,6 +8,7 @@
 #include "qv/const/constitem.h"
 #include "qv/item/itcli.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/panels/gmtipitem.h"
@@ -66,18 +67,17 @@ HGrTexture GetIconTexture(const GmItemImage & image) {
 
 u32 GetRarityColor(u32 flags) {
     constexpr u32 IS_UNCOMMON = 0x400000;
-    constexpr u32 WHITE = 0xFFFFFFFF, RED = 0xFFED1C24, GREEN = 0xFF00FF00, PURPLE = 0xFFAF78FF,
-                  GOLD = 0xFFFFD232;
+    constexpr u32 RED = 0xFFED1C24, GREEN = 0xFF00FF00, PURPLE = 0xFFAF78FF, GOLD = 0xFFFFD232;
     constexpr struct {
         u32 requiredFlags, color;
     } COLORS[] = {{ITEM_IS_PVP | ITEM_IS_PROTECTED, RED},
                   {ITEM_IS_PROTECTED, GREEN},
                   {IS_UNCOMMON, PURPLE},
                   {ITEM_IS_RARE, GOLD}};
-    if (!PrefGetFlag(PREF_FLAG_BAGS_RARITY)) return WHITE;
+    if (!PrefGetFlag(PREF_FLAG_BAGS_RARITY)) return UI_WHITE;
     for (const auto & rarity : COLORS)
         if ((flags & rarity.requiredFlags) == rarity.requiredFlags) return rarity.color;
-    return WHITE;
+    return UI_WHITE;
 }
 
 // --- download of the icon

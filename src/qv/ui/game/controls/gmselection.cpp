@@ -16,7 +16,7 @@ public:
         case FrameMsgDraw::ID:
             if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
                 UiArtDrawHighlight(Id(), msg.Data<FrameMsgDraw>().outerRect, FRAME_LAYER_BACKGROUND,
-                                   m_isSelected, m_isHovered);
+                                   {.isSelected = m_isSelected, .isHovered = m_isHovered});
             break;
         }
         FrameCallBaseProc(msg);

@@ -63,10 +63,6 @@ private:
         // A bullet before each player except the first.
         CHILD_BULLETS = CHILD_OTHER_PLAYERS + MAX_FEAT_PARTICIPANTS,
     };
-    enum LayoutMode : bool {
-        MEASURE_ONLY,
-        APPLY_LAYOUT,
-    };
     static constexpr Coord2f MEDAL_SIZE = {64, 96};
     static constexpr f32 GAP = 4, WIDTH = 224;
     static inline UiArtList s_medals{FEAT_ART_MEDALS};
@@ -86,12 +82,12 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override {
         const f32 width = std::max(WIDTH, FrameCalcSize(Child(CHILD_MAP)).x);
         msg.size = {MEDAL_SIZE.x + GAP + width,
-                    std::max(MEDAL_SIZE.y, LayOutChildren(width, 0, MEASURE_ONLY))};
+                    std::max(MEDAL_SIZE.y, LayOutChildren(width, 0, FRAME_MEASURE))};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        LayOutChildren(msg.size.x - MEDAL_SIZE.x - GAP, msg.size.y, APPLY_LAYOUT);
+        LayOutChildren(msg.size.x - MEDAL_SIZE.x - GAP, msg.size.y, FRAME_PLACE);
     }
-    f32 LayOutChildren(f32 width, f32 top, LayoutMode mode);
+    f32 LayOutChildren(f32 width, f32 top, FrameLayoutMode mode);
 
     u32 m_rank = 0;
     u32 m_otherPlayerCount = 0;
@@ -110,18 +106,17 @@ void CFeatTip::OnCreate(FrameParam param) {
                                              {TEXT_CODED2, FormatRank(entryKey.rank)},
                                              {TEXT_NUM1, entry->score}}),
             CONST_STYLE_HEADER_1);
-    constexpr bool NOT_DONE = false;  // a plain bullet
     for (const std::u16string & otherPlayer : entry->otherPlayers) {
         if (m_otherPlayerCount)
             UiCtlBulletSetDone(
                 FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_BULLETS + m_otherPlayerCount, UiCtlBulletProc),
-                NOT_DONE);
+                false);  // a plain bullet
         AddText(CHILD_OTHER_PLAYERS + m_otherPlayerCount++, EncodeLiteral(otherPlayer), CONST_STYLE_BODY);
     }
 }
 
 // Layout: the map, the rank, then the other players in as few rows as possible. Returns the height.
-f32 CFeatTip::LayOutChildren(f32 width, f32 top, LayoutMode mode) {
+f32 CFeatTip::LayOutChildren(f32 width, f32 top, FrameLayoutMode mode) {
     constexpr f32 LINE_SPACING = 2, NAME_SPACING = 14, BULLET_SIZE = 10;
     const f32 initialTop = top, textX = MEDAL_SIZE.x + GAP;
     f32 x = 0, rowHeight = 0;
@@ -131,12 +126,12 @@ f32 CFeatTip::LayOutChildren(f32 width, f32 top, LayoutMode mode) {
             top -= rowHeight + LINE_SPACING;
             x = rowHeight = 0;
         }
-        if (mode == APPLY_LAYOUT && bullet) {  // not at the start of a row
+        if (mode == FRAME_PLACE && bullet) {  // not at the start of a row
             FrameShow(bullet, x > 0);
             FrameSetRect(bullet, {textX + x - BULLET_SIZE, top - (size.y + BULLET_SIZE) / 2},
                          {BULLET_SIZE, BULLET_SIZE});
         }
-        if (mode == APPLY_LAYOUT) FrameSetRect(child, {textX + x, top - size.y}, size);
+        if (mode == FRAME_PLACE) FrameSetRect(child, {textX + x, top - size.y}, size);
         x += size.x + NAME_SPACING;
         rowHeight = std::max(rowHeight, size.y);
     };

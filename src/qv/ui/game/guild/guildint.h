@@ -43,8 +43,6 @@ void GuildListUpdateInviteRows(FrameId list, const GmGroupDesc & group, const Gu
 
 const CodedChar * GuildFormatName(const char16_t * name, const char16_t * tag);  // for texts with markup
 
-constexpr u32 OWN_GUILD = 0;  // as an argument of GuildCli functions
-
 // --- Halls
 
 constexpr u32 WORLD_WITHOUT_HALL_TRAVEL = 1;  // players there cannot travel to guild halls yet

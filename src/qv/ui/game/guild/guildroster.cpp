@@ -74,8 +74,11 @@ private:
     }
     void ShowTip(const GuildMember & member, const CodedChar * status);
     void FillMenu();
-    void AddEntry(u32 action, const CodedChar * text, bool isEnabled = true) {
-        UiCtlDropMenuAddEntry(Child(CHILD_MENU), {.value = action, .text = text}, isEnabled);
+    void AddEntry(u32 action, const CodedChar * text) {
+        UiCtlDropMenuAddEntry(Child(CHILD_MENU), {.value = action, .text = text});
+    }
+    void AddDisabledEntry(u32 action, const CodedChar * text) {
+        UiCtlDropMenuAddEntry(Child(CHILD_MENU), {.value = action, .text = text, .isEnabled = false});
     }
     void AddOwnEntries(const GuildMember & member);
     void AddOthersEntries(const GuildMember & member);
@@ -155,7 +158,6 @@ void CMemberRow::ShowTip(const GuildMember & member, const CodedChar * status) {
 // --- Menu of actions --------------------------------------------------------------------------------
 
 void CMemberRow::AddOwnEntries(const GuildMember & member) {
-    constexpr bool DISABLED = false;
     constexpr u32 TEXT_LEAVE = 564, TEXT_DISBAND = 567, TEXT_LEADS_OTHERS = 1852, TEXT_HAS_MEMBERS = 641;
     const char16_t * guild = GuildCliGetName(OWN_GUILD);
     const GuildRecord * leader = GuildCliGetAllianceLeader();
@@ -165,9 +167,9 @@ void CMemberRow::AddOwnEntries(const GuildMember & member) {
     u32 cursor = 0, allianceGuildCount = 0;
     while (GuildCliNextAllianceGuild(&cursor)) ++allianceGuildCount;
     if (leader && leader->guildId == GuildCliGetPlayerGuildId() && allianceGuildCount > 1)
-        return AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_LEADS_OTHERS, guild), DISABLED);
+        return AddDisabledEntry(GUILD_DISBAND, EncodeWithName(TEXT_LEADS_OTHERS, guild));
     if (GuildCliCountFullMembers() > 1)
-        return AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_HAS_MEMBERS, guild), DISABLED);
+        return AddDisabledEntry(GUILD_DISBAND, EncodeWithName(TEXT_HAS_MEMBERS, guild));
     AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_DISBAND, guild));
 }
 

@@ -139,12 +139,11 @@ protected:
     static constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
 
     void CreateCommonChildren(FrameProc modeBtn) {
-        constexpr bool IS_PORTRAIT = true;
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             FrameCreate(Id(), RELAYOUT, CHILD_MODES + mode, modeBtn, &mode);
         const FrameId doll = FrameCreate(Id(), GM_AGENT_DOLL_BUTTON, CHILD_DOLL, GmAgentDollProc);
         GmAgentDollSetZoomView(doll, DOLL_VIEW_BODY);
-        GmAgentDollSetView(doll, DOLL_VIEW_FITTED, IS_PORTRAIT);
+        GmAgentDollSetPortraitView(doll, DOLL_VIEW_FITTED);
         FrameCreate(Id(), GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_NUMBERS, CHILD_HEALTH, GmAgentStatusProc);
         // The effects are drawn below the window.
         FrameCreate(Id(), RELAYOUT | GM_EFFECTS_COMPACT, CHILD_EFFECTS, GmEffectsProc);
@@ -209,11 +208,10 @@ class CHeroCommander final : public CCommander {
         if (event.agent == m_agent) UpdateTitle();
     }
     void UpdateTitle() {
-        constexpr bool WITH_LEVEL = true;
         constexpr TextId TEXT_NUMBERED{50497}, TEXT_PLAIN_TITLE{44155};
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         const GmCommander * const commander = hero ? GmHeroCommanderFind(hero->heroId) : nullptr;
-        const CodedChar * const professions = GmAgentGetProfessionText(m_agent, WITH_LEVEL);
+        const CodedChar * const professions = GmAgentGetProfessionText(m_agent);
         const CodedChar * const name = GetNameOrUnknown(m_agent);
         FrameSetTitle(
             Id(),

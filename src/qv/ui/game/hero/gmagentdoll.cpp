@@ -27,14 +27,15 @@ public:
     void SetAgent(u32 agent) {
         if (agent != m_agent) ShowAgent(agent);
     }
-    void SetZoomView(u32 view) {
-        constexpr bool NO_TURNING = false, NO_CURSOR = false;
-        GmDollSetCamera(Child(CHILD_DOLL), NO_TURNING, NO_CURSOR, view);
-    }
-    void SetView(u32 view, bool isPortrait) {
+    void SetZoomView(u32 view) { GmDollSetCamera(Child(CHILD_DOLL), DOLL_FIXED, view); }
+    void SetView(u32 view) { ChangeView(view, DOLL_GRADUAL, 0); }
+    void SetPortraitView(u32 view) {
         constexpr u32 PART_MASK_BELOW_CHEST = 0xFF70;
-        m_hiddenParts = isPortrait && view == DOLL_VIEW_FITTED ? PART_MASK_BELOW_CHEST : 0;
-        GmDollSetView(Child(CHILD_DOLL), view, isPortrait);
+        ChangeView(view, DOLL_IMMEDIATE, view == DOLL_VIEW_FITTED ? PART_MASK_BELOW_CHEST : 0);
+    }
+    void ChangeView(u32 view, DollTransition transition, u32 hiddenParts) {
+        m_hiddenParts = hiddenParts;
+        GmDollSetView(Child(CHILD_DOLL), view, transition);
         if (m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), m_hiddenParts);
     }
     void SetTabard(const GuildTabard * tabard) {
@@ -45,7 +46,7 @@ public:
     void SetBackgroundColor(u32 color) {
         if (VERIFY(FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND)))
             // An empty doll changes its colour immediately.
-            GmDollSetBackgroundColor(Child(CHILD_DOLL), color, !m_agent);
+            GmDollSetBackgroundColor(Child(CHILD_DOLL), color, m_agent ? DOLL_GRADUAL : DOLL_IMMEDIATE);
         if (!m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), ALL_DOLL_PARTS);
     }
     void SetSelected(bool isSelected) {
@@ -183,8 +184,6 @@ void CAgentDoll::ShowEquipment() {
 void CAgentDoll::ShowAppearance() {
     // The second value is a dye texture, or without a model file, the appearance of a person.
     constexpr u32 HERO_SCALED_BY_BODY = 16, MODEL_FILE = 0, MODEL_APPEARANCE = 1, MODEL_DYE = 1;
-    constexpr HModel * NO_MODEL = nullptr;
-    constexpr f32 * NO_SCALE = nullptr;
     GmDollSetHiddenParts(Child(CHILD_DOLL), m_hiddenParts);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent))
         return ShowCharacter(disguise->appearance);
@@ -195,8 +194,7 @@ void CAgentDoll::ShowAppearance() {
     if (heroData && !heroData->model[MODEL_FILE]) return ShowCharacter(heroData->model[MODEL_APPEARANCE]);
     const u32 * const model = heroData ? heroData->model : pet ? pet->model : nullptr;
     if (!model || !model[MODEL_FILE]) return ShowComposite();
-    const HandleOwner<HComposite> body(
-        CpsCreateMonster(model[MODEL_FILE], model[MODEL_DYE], {}, NO_MODEL, NO_SCALE));
+    const HandleOwner<HComposite> body(CpsCreateMonster(model[MODEL_FILE], model[MODEL_DYE], {}));
     GmDollSetComposite(Child(CHILD_DOLL), body, hero && hero->heroId == HERO_SCALED_BY_BODY);
 }
 
@@ -240,9 +238,8 @@ void CAgentDoll::OnDragOver(FrameMsgDragOver & drag) {
 void GmAgentDollProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentDoll>(msg); }
 void GmAgentDollSetAgent(FrameId doll, u32 agent) { CtlCall(doll, &CAgentDoll::SetAgent, agent); }
 void GmAgentDollSetZoomView(FrameId doll, u32 view) { CtlCall(doll, &CAgentDoll::SetZoomView, view); }
-void GmAgentDollSetView(FrameId doll, u32 view, bool isPortrait) {
-    CtlCall(doll, &CAgentDoll::SetView, view, isPortrait);
-}
+void GmAgentDollSetView(FrameId doll, u32 view) { CtlCall(doll, &CAgentDoll::SetView, view); }
+void GmAgentDollSetPortraitView(FrameId doll, u32 view) { CtlCall(doll, &CAgentDoll::SetPortraitView, view); }
 void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard) {
     CtlCall(doll, &CAgentDoll::SetTabard, tabard);
 }

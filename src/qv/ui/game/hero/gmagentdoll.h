@@ -15,8 +15,9 @@ void GmAgentDollProc(const FrameMsg & msg);  // no createParam. Notifies with Mo
 void GmAgentDollSetAgent(FrameId doll, u32 agent);  // 0: none
 // What the player can zoom in to. DOLL_VIEW_BODY: no zoom.
 void GmAgentDollSetZoomView(FrameId doll, u32 view);
-// isPortrait: without a transition; a fitted view hides the parts below the chest.
-void GmAgentDollSetView(FrameId doll, u32 view, bool isPortrait);
+void GmAgentDollSetView(FrameId doll, u32 view);
+// Without a transition. A fitted view hides the parts below the chest.
+void GmAgentDollSetPortraitView(FrameId doll, u32 view);
 void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard);  // null: the agent's own
 void GmAgentDollSetBackgroundColor(FrameId doll, u32 color);          // ARGB
 void GmAgentDollSetSelected(FrameId doll, bool isSelected);           // with a border

@@ -9,7 +9,6 @@
 #include <vector>
 
 static std::vector<u32> ListOwnHeroes() {  // only the player's, in party order
-    constexpr u32 OWN_PARTY = 0;
     std::vector<u32> heroes;
     for (u32 i = 0; const PartyHero * const partyHero = PartyCliGetHero(OWN_PARTY, i); ++i)
         if (partyHero->owner == MissionCliGetPlayerId()) heroes.push_back(partyHero->heroId);

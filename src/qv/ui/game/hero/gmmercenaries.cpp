@@ -209,13 +209,12 @@ class CMercenaryWindow final : public UiCtlInstance {
 
 void CMercenaryWindow::OnCreate(FrameParam) {
     constexpr u32 GREY = 0xFF808080, SLOT_FEATURES[] = {119, 120, 121};
-    constexpr bool CAN_TURN = true, HAS_CURSOR = true, IS_IMMEDIATE = true;
     for (const u32 feature : SLOT_FEATURES) m_slotCount += AcctCliGetFeatureCount(feature);
     m_slotCount = std::min(m_slotCount, MERCENARIES);
     if (!CreateChildren(CHILDREN, u"GmView-MercenaryRoster")) return;
-    GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, IS_IMMEDIATE);
-    GmDollSetCamera(Child(CHILD_PREVIEW), CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
-    GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_BODY, IS_IMMEDIATE);
+    GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, DOLL_IMMEDIATE);
+    GmDollSetCamera(Child(CHILD_PREVIEW), DOLL_TURNS_WITH_CURSOR, DOLL_VIEW_BODY);
+    GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_BODY, DOLL_IMMEDIATE);
     HandleChild(CHILD_PICKER, &CMercenaryWindow::OnSelected);
     HandleChild(CHILD_RELEASE, &CMercenaryWindow::ConfirmRelease);
     HandleChild(CHILD_CANCEL, &CMercenaryWindow::Cancel);

@@ -69,8 +69,6 @@ bool GmOutfitFade::OnTimer(FrameId owner, u32 timer, f32 seconds) {
 
 namespace {
 
-constexpr bool IS_IMMEDIATE = true, IS_GRADUAL = false;  // how a doll changes
-
 class CPortrait final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
@@ -80,16 +78,15 @@ public:
 
     void SetSelected(bool isSelected) {
         if (!CtlSetIfChanged(&m_isSelected, isSelected)) return;
-        GmDollSetBackgroundColor(Id(), m_isSelected ? PORTRAIT_COLOR_SELECTED : PORTRAIT_COLOR, IS_GRADUAL);
+        GmDollSetBackgroundColor(Id(), m_isSelected ? PORTRAIT_COLOR_SELECTED : PORTRAIT_COLOR, DOLL_GRADUAL);
         FrameSetDepth(Id(), m_isSelected);  // the selected one above the others
         FrameContentClear(Id());
     }
 
 private:
     void OnCreate(FrameParam) override {
-        constexpr bool NO_TURNING = false, NO_CURSOR = false;
-        GmDollSetBackgroundColor(Id(), PORTRAIT_COLOR, IS_IMMEDIATE);
-        GmDollSetCamera(Id(), NO_TURNING, NO_CURSOR, DOLL_VIEW_BODY);
+        GmDollSetBackgroundColor(Id(), PORTRAIT_COLOR, DOLL_IMMEDIATE);
+        GmDollSetCamera(Id(), DOLL_FIXED, DOLL_VIEW_BODY);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {84, 84};
@@ -139,7 +136,7 @@ public:
         for (; GetPortrait(index); ++index) CtlFrameListRemoveItem(Child(CHILD_LIST), index);
         for (u32 i = 0; i < m_portraits.count; ++i) {
             m_portraits.setAppearance(GetPortrait(i), i, m_portraits.data);
-            GmDollSetView(GetPortrait(i), DOLL_VIEW_FITTED, IS_IMMEDIATE);
+            GmDollSetView(GetPortrait(i), DOLL_VIEW_FITTED, DOLL_IMMEDIATE);
         }
         m_fade.Start(Id(), TIMER_FADE);
         ApplyFade();

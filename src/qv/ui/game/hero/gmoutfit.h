@@ -8,7 +8,7 @@ u32 GmOutfitGetOwnAppearance();  // of the player's character, without a disguis
 void GmOutfitSetItems(FrameId doll, u32 inventory, u32 slotMask);
 void GmOutfitSetDisguise(FrameId doll, const struct CharModelOverride & disguise);  // only its clothes
 // Hides what the player has chosen to hide on this type of map. isPlayer false: shows everything.
-void GmOutfitApplyVisibility(FrameId doll, bool isPlayer);
+void GmOutfitApplyVisibility(FrameId doll, bool isPlayer = true);
 
 constexpr u32 ALL_DOLL_PARTS = ~0u;  // for GmDollSetHiddenParts
 constexpr u32 PORTRAIT_COLOR_SELECTED = 0xFFF0D050, PORTRAIT_COLOR = 0xFF100060,

@@ -52,12 +52,11 @@ private:
         SetDollSelected(agent, agent == m_selectedAgent);
     }
     FrameId CreateDoll(u32 code, u32 styles = 0) {
-        constexpr bool IS_PORTRAIT = true;
         constexpr u32 COMMON_STYLES =
             FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON;
         const FrameId doll = FrameCreate(Id(), COMMON_STYLES | styles, code, GmAgentDollProc);
         GmAgentDollSetZoomView(doll, DOLL_VIEW_BODY);
-        GmAgentDollSetView(doll, DOLL_VIEW_FITTED, IS_PORTRAIT);
+        GmAgentDollSetPortraitView(doll, DOLL_VIEW_FITTED);
         return doll;
     }
     void SetDollSelected(u32 agent, bool isSelected) {
@@ -68,7 +67,6 @@ private:
 
     // The player's character, their heroes, then empty dolls.
     void UpdateDolls() {
-        constexpr u32 OWN_PARTY = 0;
         std::vector<u32> agents = {CharCliAgentGetControlled()};
         for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(OWN_PARTY, i); ++i)
             if (hero->owner == MissionCliGetPlayerId()) agents.push_back(hero->agent);
@@ -88,7 +86,6 @@ private:
         if (m_selectedAgent && !FindDoll(m_selectedAgent)) SelectAgent(CharCliAgentGetControlled());
     }
     void OnHeroRemoved(const PartyHeroRemoved & removed) {
-        constexpr u32 OWN_PARTY = 0;
         if (removed.party != OWN_PARTY || removed.owner != MissionCliGetPlayerId()) return;
         if (removed.agent == m_selectedAgent) SelectAgent(CharCliAgentGetControlled());
         if (!IsDestroyed()) UpdateDolls();

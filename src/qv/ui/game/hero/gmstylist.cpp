@@ -53,8 +53,10 @@ class CStylistWindow final : public UiCtlInstance {
         KEEP_VISIBLE,
         FADE_IN,
     };
-    static constexpr bool IS_IMMEDIATE = true, IS_GRADUAL = false;  // how the preview changes
-    static constexpr bool SCROLLS_INTO_VIEW = true;
+    enum PickerScroll : bool {
+        KEEP_SCROLL_POSITION,
+        SCROLL_INTO_VIEW
+    };
     enum Timer : u32 {
         TIMER_FADE
     };
@@ -90,11 +92,11 @@ class CStylistWindow final : public UiCtlInstance {
     u32 CountValues(CharAppearance slot) const {
         return std::max(1u, ConstCharGetAppearanceCount(slot, GetValue(CHAR_APPEARANCE_RACE)));
     }
-    void SelectValue(u32 picker, u32 value, bool scrollsIntoView = false) {
+    void SelectValue(u32 picker, u32 value, PickerScroll scroll = KEEP_SCROLL_POSITION) {
         const CharAppearance slot = PICKER_SLOTS[picker];
         m_newAppearance =
             ReplaceAppearanceValue(m_newAppearance, slot, std::min(value, CountValues(slot) - 1));
-        GmPortraitsSelect(Child(CHILD_PICKERS + picker), GetValue(slot), scrollsIntoView);
+        GmPortraitsSelect(Child(CHILD_PICKERS + picker), GetValue(slot), scroll == SCROLL_INTO_VIEW);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const auto * selected = notify.As<ListSelected>();
@@ -102,7 +104,7 @@ class CStylistWindow final : public UiCtlInstance {
         SelectValue(notify.childCode - CHILD_PICKERS, selected->item);
         ShowPreviewAndCost();
         if (std::exchange(m_isZoomedOut, false))
-            GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, IS_GRADUAL);
+            GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, DOLL_GRADUAL);
     }
     void OnHeightChanged(const SliderChanged & height) {
         constexpr u32 MEDIUM_HEIGHT = 8, VIEW_FULL_BODY = 6;
@@ -110,7 +112,7 @@ class CStylistWindow final : public UiCtlInstance {
                                                  static_cast<u32>(height.value) + MEDIUM_HEIGHT);
         ShowPreviewAndCost(KEEP_VISIBLE);
         m_isZoomedOut = true;  // a change of height is not visible in a close-up
-        GmDollSetView(Child(CHILD_PREVIEW), VIEW_FULL_BODY, IS_GRADUAL);
+        GmDollSetView(Child(CHILD_PREVIEW), VIEW_FULL_BODY, DOLL_GRADUAL);
     }
     void ToggleSex() {
         m_newAppearance =
@@ -121,7 +123,7 @@ class CStylistWindow final : public UiCtlInstance {
     void OnOutfitChanged() { ShowPreviewAndCost(); }
     void Randomize() {
         for (u32 picker = 0; picker < ArrayLength(PICKER_SLOTS); ++picker)
-            SelectValue(picker, RandomRange(0, CountValues(PICKER_SLOTS[picker])), SCROLLS_INTO_VIEW);
+            SelectValue(picker, RandomRange(0, CountValues(PICKER_SLOTS[picker])), SCROLL_INTO_VIEW);
         ShowPreviewAndCost();
     }
 
@@ -168,7 +170,6 @@ class CStylistWindow final : public UiCtlInstance {
 void CStylistWindow::OnCreate(FrameParam) {
     constexpr TextId TEXT_MAKEOVERS_LEFT{87540}, TEXT_NO_MAKEOVERS{87739};
     constexpr u32 GREY = 0xFF808080, MEDIUM_HEIGHT = 8, HEIGHT_MASK = 15;
-    constexpr bool CAN_TURN = true, HAS_CURSOR = true;
     if (!CreateChildren(CHILDREN, u"GmView-Hair")) return;
     m_originalAppearance = m_newAppearance = GmOutfitGetOwnAppearance();
     const u32 makeovers = AcctCliFeatureGetAvailable(FEATURE_MAKEOVER),
@@ -178,9 +179,9 @@ void CStylistWindow::OnCreate(FrameParam) {
         makeovers || fullMakeovers
             ? TextEncode(TEXT_MAKEOVERS_LEFT, {{TEXT_NUM1, makeovers}, {TEXT_NUM2, fullMakeovers}})
             : TextEncode(TEXT_NO_MAKEOVERS));
-    GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, IS_IMMEDIATE);
-    GmDollSetCamera(Child(CHILD_PREVIEW), CAN_TURN, HAS_CURSOR, DOLL_VIEW_FITTED);
-    GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, IS_IMMEDIATE);
+    GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, DOLL_IMMEDIATE);
+    GmDollSetCamera(Child(CHILD_PREVIEW), DOLL_TURNS_WITH_CURSOR, DOLL_VIEW_FITTED);
+    GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, DOLL_IMMEDIATE);
     CtlSliderSetValue(Child(CHILD_HEIGHT),
                       static_cast<i32>((GetValue(CHAR_APPEARANCE_HEIGHT) + MEDIUM_HEIGHT) & HEIGHT_MASK));
     HandleChild(CHILD_APPLY, &CStylistWindow::ConfirmChange);
@@ -203,19 +204,18 @@ void CStylistWindow::FillPickers() {
         GmPortraitsSet(Child(CHILD_PICKERS + i), {.count = CountValues(PICKER_SLOTS[i]),
                                                   .setAppearance = SetPortraitAppearance,
                                                   .data = reinterpret_cast<uptr>(&m_pickers[i])});
-        SelectValue(i, GetValue(PICKER_SLOTS[i]), SCROLLS_INTO_VIEW);
+        SelectValue(i, GetValue(PICKER_SLOTS[i]), SCROLL_INTO_VIEW);
     }
 }
 
 void CStylistWindow::ShowPreviewAndCost(PreviewFade fade) {
     constexpr TextId TEXT_COSTS_MAKEOVER{87541}, TEXT_COSTS_FULL_MAKEOVER{87542};
     constexpr u32 HEAD_SLOT_MASK = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD, ALL_SLOT_MASK = 0x1FF;
-    constexpr bool IS_PLAYER = true;
     const FrameId preview = Child(CHILD_PREVIEW);
     GmOutfitSetItems(preview, ItemCliInventoryGetPlayer(),
                      CtlBtnIsChecked(Child(CHILD_SHOW_HELM)) ? ALL_SLOT_MASK
                                                              : ALL_SLOT_MASK & ~HEAD_SLOT_MASK);
-    GmOutfitApplyVisibility(preview, IS_PLAYER);
+    GmOutfitApplyVisibility(preview);
     GmDollSetFlags(preview, DOLL_FLAG_HIDE_HEAD, 0);  // only the check box hides the helm
     GmDollSetAppearance(preview, m_newAppearance);
     if (fade == FADE_IN) {

@@ -6,6 +6,7 @@
 #include "qv/cinematic/cicli.h"
 #include "qv/const/consttext.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/hud/gmcinematic.h"
@@ -41,7 +42,7 @@ void ColorProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-constexpr u32 BLACK = 0xFF000000, WHITE = 0xFFFFFFFF;
+constexpr u32 BLACK = 0xFF000000;
 constexpr f32 NO_FADE = 0;
 constexpr u32 TIMER_SUBTITLE = 0;
 constexpr u32 STYLE_STARTS_BLACK = FRAME_STYLE_EX;
@@ -170,7 +171,7 @@ void CCinematic::OnSubtitle(const CinematicText & text) {
 
 void CCinematic::CreateTitle(const CodedChar * title, const CodedChar * subtitle, f32 seconds) {
     if (const FrameId label = LabelShow(
-            Id(), CHILD_TITLE, {.title = title, .subtitle = subtitle, .seconds = seconds, .color = WHITE}))
+            Id(), CHILD_TITLE, {.title = title, .subtitle = subtitle, .seconds = seconds, .color = UI_WHITE}))
         FrameSetDepth(label, DEPTH_TITLE);
 }
 

@@ -274,7 +274,7 @@ void CMissionStatus::OnTournamentWait(const TournamentWait & wait) {
 // While the party is locked, its members wait for the leader. The leader may change, or the player may leave the
 // party.
 void CMissionStatus::RefreshLeaderPanel() {
-    constexpr u32 OWN_PARTY = 0, LEADER_INDEX = 0;
+    constexpr u32 LEADER_INDEX = 0;
     constexpr TextId TEXT_WAITING_FOR{59834}, TEXT_UNNAMED{3};
     if (!PartyCliIsLocked() || PartyCliIsLeader()) {
         if (std::exchange(m_isWaitingForLeader, false)) RemovePanel(CHILD_REDIRECT);

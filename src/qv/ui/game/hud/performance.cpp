@@ -9,6 +9,7 @@
 #include "engine/text/text.h"
 #include "net/msg/msg.h"
 #include "qv/net/cli/gc.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/hud/hudparts.h"
 #include <algorithm>
@@ -22,12 +23,11 @@ class CPerformanceText final : public UiCtlInstance {
     static constexpr u32 CHILD_TEXT = 0;
 
     void OnCreate(FrameParam) override {
-        constexpr u32 WHITE = 0xFFFFFFFF;
         constexpr f32 MAX_VALUE = 100;
         FrameIgnoreMouse(Id());
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_TEXT, CtlTextProc);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
-        CtlTextSetColor(text, WHITE);
+        CtlTextSetColor(text, UI_WHITE);
         m_graph = GrPerfGraphCreate({.title = u"Sounds",
                                      .seriesCount = ArrayLength(SERIES_NAMES),
                                      .seriesNames = SERIES_NAMES,

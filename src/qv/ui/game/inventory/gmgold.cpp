@@ -68,9 +68,8 @@ private:
                                                          : false;
     }
     void UpdateCursor() {
-        constexpr bool IS_OVER = true;
         if (CanDrag() && FrameHasMouseFocus(Id()))
-            UiDragSetHoverCursor(Id(), IS_OVER);
+            UiDragSetHoverCursor(Id());
         else
             FrameClearCursor(Id());
     }
@@ -130,7 +129,7 @@ private:
     void OnStorageGoldChanged() {
         SetAmount(HasStyle(GM_GOLD_OF_STORAGE) ? ItemCliGetStorageGold() : m_amount);
     }
-    void ShowNumber(u32 textChild, u32 coinChild, bool isShown, u32 number);
+    void ShowNumber(u32 textChild, u32 coinChild, u32 number, bool isShown = true);
 
     u32 m_amount = 0;
 };
@@ -160,14 +159,13 @@ void CGold::OnCreate(FrameParam) {
                                              : 0);
 }
 
-void CGold::ShowNumber(u32 textChild, u32 coinChild, bool isShown, u32 number) {
+void CGold::ShowNumber(u32 textChild, u32 coinChild, u32 number, bool isShown) {
     FrameShow(Child(textChild), isShown);
     FrameShow(Child(coinChild), isShown);
     if (isShown) CtlTextSetCodedText(Child(textChild), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, number}}));
 }
 
 void CGold::SetAmount(u32 amount) {
-    constexpr bool IS_SHOWN = true;
     const bool isOneNumber = HasStyle(GM_GOLD_ONE_NUMBER);
     m_amount = amount;
     u32 affordableAmount = amount;
@@ -176,16 +174,16 @@ void CGold::SetAmount(u32 amount) {
     for (const u32 code : {CHILD_GOLD_TEXT, CHILD_PLATINUM_TEXT, CHILD_LABEL})
         if (Child(code)) CtlTextSetColor(Child(code), affordableAmount < amount ? UI_RED : UI_CREAM);
     const u32 platinum = amount / GOLD_PER_PLATINUM;
-    ShowNumber(CHILD_PLATINUM_TEXT, CHILD_PLATINUM, !isOneNumber && (platinum || HasStyle(GM_GOLD_PLATINUM)),
-               platinum);
-    ShowNumber(CHILD_GOLD_TEXT, CHILD_GOLD, IS_SHOWN, isOneNumber ? amount : amount % GOLD_PER_PLATINUM);
+    ShowNumber(CHILD_PLATINUM_TEXT, CHILD_PLATINUM, platinum,
+               !isOneNumber && (platinum || HasStyle(GM_GOLD_PLATINUM)));
+    ShowNumber(CHILD_GOLD_TEXT, CHILD_GOLD, isOneNumber ? amount : amount % GOLD_PER_PLATINUM);
     Relayout();
 }
 
 Coord2f CGold::MeasureOrLayOut(f32 rowHeight, const Coord2f * start) {
-    constexpr bool IS_TEXT = false, IS_COIN = true;
     Coord2f usedSize = {0, rowHeight};
-    const auto addChild = [&](u32 code, bool isCoin) {
+    const auto addChild = [&](u32 code) {
+        const bool isCoin = code == CHILD_PLATINUM || code == CHILD_GOLD;
         const FrameId child = Child(code);
         if (!child || !FrameIsShown(child)) return;
         const Coord2f size = isCoin ? Coord2f{rowHeight, rowHeight} : FrameCalcSize(child);
@@ -193,12 +191,12 @@ Coord2f CGold::MeasureOrLayOut(f32 rowHeight, const Coord2f * start) {
         usedSize.x += size.x;
         usedSize.y = std::max(usedSize.y, size.y);
     };
-    addChild(CHILD_PLATINUM_TEXT, IS_TEXT);
-    addChild(CHILD_PLATINUM, IS_COIN);
+    addChild(CHILD_PLATINUM_TEXT);
+    addChild(CHILD_PLATINUM);
     if (usedSize.x > 0) usedSize.x += GAP;
-    addChild(CHILD_GOLD_TEXT, IS_TEXT);
-    addChild(CHILD_GOLD, IS_COIN);
-    addChild(CHILD_LABEL, IS_TEXT);
+    addChild(CHILD_GOLD_TEXT);
+    addChild(CHILD_GOLD);
+    addChild(CHILD_LABEL);
     return usedSize;
 }
 

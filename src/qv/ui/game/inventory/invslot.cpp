@@ -180,9 +180,8 @@ void CInvSlot::SetHovered(bool isHovered) {
 }
 
 void CInvSlot::UpdateCursor() {
-    constexpr bool IS_OVER = true;
     if (m_item && !(m_flags & INV_SLOT_NO_DRAG) && FrameHasMouseFocus(Id()))
-        UiDragSetHoverCursor(Id(), IS_OVER);
+        UiDragSetHoverCursor(Id());
     else
         FrameClearCursor(Id());
 }

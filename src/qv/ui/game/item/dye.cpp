@@ -187,16 +187,15 @@ private:
 
 void CDyePreview::SetItem(u32 item, u32 colorMix) {
     constexpr u32 DOLL_VIEWS[ITEM_EQUIP_SLOTS] = {7, 8, 9, 10, 11, 12, 13, 9, 11};
-    constexpr bool CAN_TURN = true, HAS_CURSOR = true, IS_GRADUAL = false;
     const u32 slot = ItemCliTypeGetEquipSlot(ItemCliGetData(item).type);
     if (CtlSetIfChanged(&m_item, item)) ShowOtherEquipment(slot);
     if (slot < ITEM_EQUIP_SLOTS && m_item) {
         GmDollSetItem(Id(), m_item, slot, colorMix);
-        GmDollSetCamera(Id(), CAN_TURN, HAS_CURSOR, DOLL_VIEWS[slot]);
-        GmDollSetView(Id(), DOLL_VIEWS[slot], IS_GRADUAL);
+        GmDollSetCamera(Id(), DOLL_TURNS_WITH_CURSOR, DOLL_VIEWS[slot]);
+        GmDollSetView(Id(), DOLL_VIEWS[slot], DOLL_GRADUAL);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);  // GmDollSetCamera has cleared it
     }
-    GmDollSetBackgroundColor(Id(), GetMixedColor(colorMix), IS_GRADUAL);
+    GmDollSetBackgroundColor(Id(), GetMixedColor(colorMix), DOLL_GRADUAL);
 }
 
 // --- window

@@ -129,7 +129,10 @@ class CStorageWindow final : public GmDockPanel {  // createParam: a StorageOpen
         CHILD_PROMPT_WITHDRAW,
     };
     static constexpr f32 BTN_WIDTH = 120;
-    static constexpr bool DEPOSIT = true, WITHDRAW = false;  // values of isDeposit
+    enum GoldTransfer {
+        DEPOSIT,
+        WITHDRAW
+    };
 
     void OnCreate(FrameParam param) override;
     void AddPages(const StorageOpened & opened);
@@ -146,13 +149,15 @@ class CStorageWindow final : public GmDockPanel {  // createParam: a StorageOpen
     }
     void PromptDeposit() { MoveOrPromptGold(GmGoldGetMaxDeposit(), DEPOSIT); }
     void PromptWithdraw() { MoveOrPromptGold(GmGoldGetMaxWithdraw(), WITHDRAW); }
-    void MoveOrPromptGold(u32 maxAmount, bool isDeposit);
+    void MoveOrPromptGold(u32 maxAmount, GoldTransfer transfer);
     void DepositGold(const SplitDone & split) { MoveGold(split.amount, DEPOSIT); }
     void WithdrawGold(const SplitDone & split) { MoveGold(split.amount, WITHDRAW); }
-    void MoveGold(u32 amount, bool isDeposit) {
+    void MoveGold(u32 amount, GoldTransfer transfer) {
         const u32 gold = ItemCliGetGold(), stored = ItemCliGetStorageGold();
-        if (isDeposit && amount <= GmGoldGetMaxDeposit()) ItemCliChangeGold(gold - amount, stored + amount);
-        if (!isDeposit && amount <= GmGoldGetMaxWithdraw()) ItemCliChangeGold(gold + amount, stored - amount);
+        if (transfer == DEPOSIT && amount <= GmGoldGetMaxDeposit())
+            ItemCliChangeGold(gold - amount, stored + amount);
+        if (transfer == WITHDRAW && amount <= GmGoldGetMaxWithdraw())
+            ItemCliChangeGold(gold + amount, stored - amount);
     }
     void OnGoldDragEnded(const DragEnded & ended) {
         if (ended.drag.result) CtlBtnClick(Child(CHILD_WITHDRAW));
@@ -239,11 +244,12 @@ void CStorageWindow::AddPages(const StorageOpened & opened) {
     }
 }
 
-void CStorageWindow::MoveOrPromptGold(u32 maxAmount, bool isDeposit) {
+void CStorageWindow::MoveOrPromptGold(u32 maxAmount, GoldTransfer transfer) {
+    const bool isDeposit = transfer == DEPOSIT;
     constexpr TextId TEXT_PROMPT_DEPOSIT{797}, TEXT_DEPOSIT_NOW{798}, TEXT_PROMPT_WITHDRAW{800},
         TEXT_WITHDRAW_NOW{801};
     const u32 code = isDeposit ? CHILD_PROMPT_DEPOSIT : CHILD_PROMPT_WITHDRAW;
-    if (maxAmount < 2) return MoveGold(maxAmount, isDeposit);
+    if (maxAmount < 2) return MoveGold(maxAmount, transfer);
     DestroyChild(code);
     const GmSplit split = {.item = 0,
                            .title = TextEncode(isDeposit ? TEXT_PROMPT_DEPOSIT : TEXT_PROMPT_WITHDRAW),

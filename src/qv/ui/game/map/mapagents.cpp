@@ -51,7 +51,6 @@ constexpr f32 DOT_RADIUS = 7;
 
 void CGmMapAgentLayer::Update(f32) {
     constexpr u32 YELLOW = 0xFFFFFF00, ALPHA_MASK = 0xFF000000, HALVED_RGB_MASK = 0x7F7F7F;
-    constexpr bool NORMAL_COLOR = false;
     constexpr f32 CELL_WIDTH = 0.5f, CELL_HEIGHT = 0.484375f;  // the dots are the upper half of the texture
     const f32 radius = DOT_RADIUS / Camera().Zoom();
     const u32 followedAgent = AvGetFocusAgent();
@@ -63,7 +62,7 @@ void CGmMapAgentLayer::Update(f32) {
         for (const u32 agent : agents) {
             const Coord3f position = AvGetPosition(agent);
             const Coord2f point = Camera().WorldToMap({position.x, position.y});
-            const u32 nameColor = AvGetNameColor(agent, NORMAL_COLOR);
+            const u32 nameColor = AvGetNameColor(agent);
             const u32 dotColor = dotKind.style & STYLE_DARK
                                      ? (nameColor & ALPHA_MASK) | (nameColor >> 1 & HALVED_RGB_MASK)
                                      : nameColor;

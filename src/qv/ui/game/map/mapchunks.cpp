@@ -145,7 +145,7 @@ static MapTexture DecodeChunkTexture(HFile file) {
     ImgBits bits = nullptr;
     Coord2u dims = {};
     const void * data = FileLock(file, &bytes);
-    const bool isValid = data && GrImageDecode(data, bytes, &bits, nullptr, &format, &dims, &levels);
+    const bool isValid = data && GrImageDecode(data, bytes, &bits, IMG_NO_PALETTE, &format, &dims, &levels);
     FileUnlock(file, data);
     return isValid ? GrTextureCreate(bits, format, dims, MAP_IMAGE_LEVELS,
                                      GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_MIPS)
@@ -153,7 +153,6 @@ static MapTexture DecodeChunkTexture(HFile file) {
 }
 
 bool GmMapChunks::BuildChunk(u32 index, FileWait wait) {
-    constexpr HGrDevice DEFAULT_DEVICE = nullptr;
     Chunk & chunk = m_chunks[index];
     if (wait == ONLY_IF_LOADED && !FileIsLoaded(chunk.file)) return false;  // try again later
     const HandleOwner<HFile> file = std::move(chunk.file);
@@ -162,7 +161,7 @@ bool GmMapChunks::BuildChunk(u32 index, FileWait wait) {
     if (!image)
         return true;  // an invalid file leaves the chunk empty, and is not read again while it is visible
     const MapMaterial material = CreateChunkMaterial(m_opacityRamp, image);
-    m_isMaterialSupported = material && GrDeviceValidateMaterial(DEFAULT_DEVICE, material);
+    m_isMaterialSupported = material && GrDeviceValidateMaterial(GR_DEFAULT_DEVICE, material);
     if (!m_isMaterialSupported) return true;
     const HandleOwner<HGrGeoset> geoset = BuildChunkGeoset(
         {index % m_world.chunks.x, index / m_world.chunks.x}, GmMapExploredArea(MapGetWorldBlocks(m_world)));

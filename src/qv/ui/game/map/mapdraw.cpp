@@ -17,10 +17,9 @@ MapScene::MapScene(const Rect2f & visibleRect) {
     GrTransformTranslate(GR_TRANSFORM_VIEW, {-visibleRect.x0, visibleRect.y1, 0});
 }
 void MapScene::Draw(u32 count, const HGrModel * models) const {
-    constexpr HGrDevice DEFAULT_DEVICE = nullptr;
     if (!count) return;
     GrModelsCaptureTransform(count, models);
-    GrDeviceDrawModels(DEFAULT_DEVICE, count, models);
+    GrDeviceDrawModels(GR_DEFAULT_DEVICE, count, models);
 }
 
 HGrModel MapCreateModel(HGrGeoset geoset, HGrMaterial material) {

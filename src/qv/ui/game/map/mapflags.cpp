@@ -1,6 +1,7 @@
 // Map layer: the flags that the player has placed for the henchmen and the first three heroes.
 #include "qv/char/chclimap.h"
 #include "qv/state/topictypes.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/game/compass/compassart.h"
 #include "qv/ui/game/compass/compassflags.h"
 #include "qv/ui/game/map/mapdraw.h"
@@ -32,7 +33,6 @@ static bool IsFlagOnMarker(const MapPoint & flag, const CGmMapCamera & camera) {
 
 void CGmMapFlagLayer::Draw(const Rect2f & visibleRect) {
     constexpr f32 ICON_RADIUS = 16, CELL_WIDTH = 0.25f, CELL_HEIGHT = 0.5f;
-    constexpr u32 WHITE = 0xFFFFFFFF;
     constexpr u32 DRAWN_FLAG_COUNT = COMPASS_BUTTON_COUNT;  // those that have a button
     for (u32 flag = 0; flag < DRAWN_FLAG_COUNT; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
@@ -44,7 +44,7 @@ void CGmMapFlagLayer::Draw(const Rect2f & visibleRect) {
         const f32 unitSize = 1 / Camera().Zoom(), anchorScale = v ? 0 : unitSize;
         m_flags.Add(
             {point.x - anchorScale * COMPASS_FLAG_ANCHOR.x, -point.y - anchorScale * COMPASS_FLAG_ANCHOR.y},
-            ICON_RADIUS * unitSize, WHITE, {u, v, u + CELL_WIDTH, v + CELL_HEIGHT});
+            ICON_RADIUS * unitSize, UI_WHITE, {u, v, u + CELL_WIDTH, v + CELL_HEIGHT});
     }
     m_flags.UpdateModel();
     MapScene(visibleRect).Draw(m_flags.Model());

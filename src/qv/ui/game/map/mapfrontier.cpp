@@ -184,8 +184,12 @@ void Tracer::ConnectCrossings() {
 
 std::vector<FrontierLine> Tracer::CollectLines() {
     std::vector<FrontierLine> lines;
-    const auto addLineFrom = [&](u32 first, bool isClosed) {
-        FrontierLine line = {.knots = {}, .isClosed = isClosed};
+    enum LineKind {
+        OPEN_LINE,
+        CLOSED_LINE
+    };
+    const auto addLineFrom = [&](u32 first, LineKind kind) {
+        FrontierLine line = {.knots = {}, .isClosed = kind == CLOSED_LINE};
         for (u32 current = first; current != NONE;) {
             Crossing & crossing = m_crossings[current];
             crossing.isVisited = true;
@@ -197,7 +201,6 @@ std::vector<FrontierLine> Tracer::CollectLines() {
         }
         lines.push_back(std::move(line));
     };
-    constexpr bool OPEN_LINE = false, CLOSED_LINE = true;
     for (u32 i = 0; i < m_crossings.size(); ++i)
         if (!m_crossings[i].isVisited && m_crossings[i].links[1] == NONE) addLineFrom(i, OPEN_LINE);
     for (u32 i = 0; i < m_crossings.size(); ++i)
@@ -303,7 +306,7 @@ static HGrMaterial CreateBandMaterial(u32 faction) {
         {GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE}};
     MapMaterial material =
         GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
-    if (material && GrDeviceValidateMaterial(nullptr, material)) return material.Take();
+    if (material && GrDeviceValidateMaterial(GR_DEFAULT_DEVICE, material)) return material.Take();
     return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FALLBACK_FLAGS);
 }
 

@@ -35,11 +35,10 @@ constexpr u32 TILE_TEXELS = 256, BLOCK_TEXELS = 4, BLOCK_BYTES = 8;
 // Parts of the tile outside the image are black.
 static HGrTexture CreateTileTexture(ImgBits image, Coord2u dims, Coord2u tile) {
     constexpr u32 TILE_BLOCKS = TILE_TEXELS / BLOCK_TEXELS;
-    constexpr u32 ** NO_PALETTE = nullptr;
     const Coord2u blocks = {(dims.x + BLOCK_TEXELS - 1) / BLOCK_TEXELS,
                             (dims.y + BLOCK_TEXELS - 1) / BLOCK_TEXELS};
     const ImgBits tileBits =
-        ImgAlloc(GR_FORMAT_DXT1, {TILE_TEXELS, TILE_TEXELS}, MAP_IMAGE_LEVELS, NO_PALETTE, MEM_FLAG_ZERO);
+        ImgAlloc(GR_FORMAT_DXT1, {TILE_TEXELS, TILE_TEXELS}, MAP_IMAGE_LEVELS, IMG_NO_PALETTE, MEM_FLAG_ZERO);
     const u32 x = tile.x * TILE_BLOCKS, width = std::min(TILE_BLOCKS, blocks.x - x);
     for (u32 row = 0; row < TILE_BLOCKS && tile.y * TILE_BLOCKS + row < blocks.y; ++row)
         MemCopy(tileBits[0] + usize{row} * TILE_BLOCKS * BLOCK_BYTES,

@@ -2,6 +2,7 @@
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclimap.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/game/controls/gmsprites.h"
 #include "qv/ui/game/map/mapart.h"
 #include "qv/ui/game/map/mapdraw.h"
@@ -67,16 +68,14 @@ void CGmMapMarkerLayer::CollectMarkers() {
 
 void CGmMapMarkerLayer::BuildSprites(f32 zoom) {
     constexpr f32 ICON_RADIUS = 16;
-    constexpr u32 WHITE = 0xFFFFFFFF;
     m_spriteZoom = zoom;
     for (const Marker & marker : m_markers)
-        marker.sprites->Add({marker.point.x, -marker.point.y}, ICON_RADIUS / zoom, WHITE);
+        marker.sprites->Add({marker.point.x, -marker.point.y}, ICON_RADIUS / zoom, UI_WHITE);
     for (const auto & [key, sprites] : m_icons) sprites->UpdateModel();
 }
 
 void CGmMapMarkerLayer::Draw(const Rect2f & visibleRect) {
     constexpr f32 ICON_RADIUS = 16;
-    constexpr u32 WHITE = 0xFFFFFFFF;
     const f32 zoom = Camera().Zoom();
     const MapScene scene(visibleRect);
     MapMarker followedMarker;
@@ -84,7 +83,7 @@ void CGmMapMarkerLayer::Draw(const Rect2f & visibleRect) {
     if (zoom != m_spriteZoom) BuildSprites(zoom);
     if (const u32 marker = AvGetFocusMarker(); marker && CharCliMarkerGet(marker, &followedMarker)) {
         const Coord2f point = Camera().WorldToMap({followedMarker.point.x, followedMarker.point.y});
-        m_followedGlow.Add({point.x, -point.y}, ICON_RADIUS / zoom, WHITE);
+        m_followedGlow.Add({point.x, -point.y}, ICON_RADIUS / zoom, UI_WHITE);
         m_followedGlow.UpdateModel();
         scene.Draw(m_followedGlow.Model());
     }

@@ -32,11 +32,10 @@ static HGrModel BuildCloudLayer(const ConstWorld & world) {
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
     constexpr u32 FLAGS[] = {OVERLAY_TEXFLAGS, OVERLAY_TEXFLAGS};
     constexpr i32 TRANSFORMS[] = {0, 1};
-    constexpr const i32 * SAME_TEX_COORDS = nullptr;
     const MapTexture firstClouds = LoadArtTexture(MAP_ART_CLOUDS),
                      secondClouds = LoadArtTexture(MAP_ART_CLOUDS_2);
     const HGrTexture textures[] = {firstClouds, secondClouds};
-    const MapMaterial material = GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, SAME_TEX_COORDS,
+    const MapMaterial material = GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, GR_SAME_TEX_COORDS,
                                                   TRANSFORMS, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
     return GmMapBuildQuad(world.chunks, material);
 }

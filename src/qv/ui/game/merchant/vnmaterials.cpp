@@ -55,9 +55,9 @@ private:
 
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_COST{2506}, TEXT_ENOUGH{973}, TEXT_MISSING{974};
-        constexpr u32 PURE_RED = 0xFFFF0000, WHITE = 0xFFFFFFFF;
+        constexpr u32 PURE_RED = 0xFFFF0000;
         // [isSkillPoint][isEnough]
-        constexpr u32 COLORS[2][2] = {{UI_RED, UI_CREAM}, {PURE_RED, WHITE}};
+        constexpr u32 COLORS[2][2] = {{UI_RED, UI_CREAM}, {PURE_RED, UI_WHITE}};
         if (!VERIFY(param.Is<Cost>())) return;
         const Cost & cost = *param.As<Cost>();
         m_element = cost.element;

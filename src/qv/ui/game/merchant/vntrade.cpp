@@ -148,8 +148,7 @@ void CTrader::OnRefresh() {
 void CTrader::RequestQuote() {
     if (m_state != IDLE || !GetSelectedItem()) return;
     m_quotedItem = GetSelectedItem();
-    constexpr bool FOR_SINGLE_ITEM = false;
-    const bool wasSent = CharCliTransactQuote(m_service, FOR_SINGLE_ITEM, GetGivenItems(m_quotedItem),
+    const bool wasSent = CharCliTransactQuote(m_service, QUOTE_FOR_ITEM, GetGivenItems(m_quotedItem),
                                               GetReceivedItems(m_quotedItem));
     TrackRequestIfSent(wasSent);
     if (wasSent) m_state = QUOTE_REQUESTED;
@@ -323,14 +322,13 @@ private:
     }
     // Each shown item once.
     void RequestMissingPrices() {
-        constexpr bool IS_FOR_LIST = true;
         while (!m_itemsWithoutPrice.empty()) {
             TransactSide give;
             while (!m_itemsWithoutPrice.empty() && give.count < TRANSACT_ITEMS) {
                 give.Add(m_itemsWithoutPrice.back());
                 m_itemsWithoutPrice.pop_back();
             }
-            CharCliTransactQuote(SERVICE_TRADE_SELL, IS_FOR_LIST, give, {});
+            CharCliTransactQuote(SERVICE_TRADE_SELL, QUOTE_FOR_LIST, give, {});
         }
     }
     void OnPricesReceived(const ServiceGoods & goods) override {

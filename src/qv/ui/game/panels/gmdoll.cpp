@@ -25,8 +25,6 @@ namespace {
 constexpr f32 PI = 3.1415927f, BODY_FOV = 0.9075712f;
 constexpr Coord3f UP = {0, 0, -1};
 constexpr u32 HIDE_COMPLETELY = ~0u;
-constexpr HGrDevice DEFAULT_DEVICE = nullptr;
-
 struct CameraView {
     u32 attachKey;  // attach point that the camera looks at
     f32 offsetUp;   // from the attach point
@@ -78,7 +76,7 @@ class Background {
 public:
     void CreateModel();
     bool IsCreated() const { return m_model; }
-    void SetColor(u32 color, bool isImmediate);
+    void SetColor(u32 color, DollTransition transition);
     void SetAlpha(f32 alpha) { m_alpha = alpha; }
     void DrawModel(FrameId frame, f32 seconds);
 
@@ -95,22 +93,21 @@ void Background::CreateModel() {
     constexpr u32 FLAGS[] = {GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR,
                              GR_TEXFLAG_TRANSFORM};
     constexpr i32 TRANSFORMS[] = {0, 1};
-    constexpr const i32 * SAME_TEX_COORDS = nullptr;
     constexpr f32 RADIUS = 184.36874f, HALF_HEIGHT = 131.26253f;
     constexpr u32 SEGMENTS = 32;
     HandleOwner<HGrTexture> textures[2];
     for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(FilePath(TEXTURE_FILES[i]));
     const HGrTexture textureHandles[] = {textures[0], textures[1]};
     const HandleOwner<HGrMaterial> material = GrMaterialCreate(
-        ArrayLength(OPS), textureHandles, OPS, FLAGS, SAME_TEX_COORDS, TRANSFORMS,
+        ArrayLength(OPS), textureHandles, OPS, FLAGS, GR_SAME_TEX_COORDS, TRANSFORMS,
         GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT);
     m_model = GrBuildCylinder({0, 0}, RADIUS, HALF_HEIGHT, -HALF_HEIGHT, SEGMENTS, material);
 }
 
-void Background::SetColor(u32 color, bool isImmediate) {
+void Background::SetColor(u32 color, DollTransition transition) {
     for (u32 i = 0; i < 3; ++i) {
         m_targetColor[i] = static_cast<f32>(color >> (16 - 8 * i) & 255);
-        if (isImmediate) m_color[i] = m_targetColor[i];
+        if (transition == DOLL_IMMEDIATE) m_color[i] = m_targetColor[i];
     }
 }
 
@@ -142,9 +139,9 @@ void Background::DrawModel(FrameId frame, f32 seconds) {
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 220.22021f, 0}, {0, 0, 0}, UP);
     FrameSetPerspective(frame, BODY_FOV, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);
     GrModelCaptureTransform(model);
-    GrDeviceClear(DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
-    GrDeviceDrawModels(DEFAULT_DEVICE, 1, &model);
-    GrDeviceEndSubFrame(DEFAULT_DEVICE);
+    GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
+    GrDeviceDrawModels(GR_DEFAULT_DEVICE, 1, &model);
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
 }
 
 class CDoll final : public UiCtlInstance {
@@ -166,14 +163,14 @@ public:
         m_teamColor = color;
         ApplyColors();
     }
-    void SetCamera(bool canTurn, bool hasCursor, u32 view);
-    void SetView(u32 view, bool isImmediate);
+    void SetCamera(DollTurning turning, u32 view);
+    void SetView(u32 view, DollTransition transition);
     void SetAlpha(f32 alpha) {
         m_background.SetAlpha(std::clamp(alpha, 0.0f, 1.0f));
         if (m_model) ModelSetAlpha(m_model, static_cast<u32>(std::clamp(alpha, 0.0f, 1.0f) * 255));
     }
-    void SetBackgroundColor(u32 color, bool isImmediate) {
-        if (VERIFY(m_background.IsCreated())) m_background.SetColor(color, isImmediate);
+    void SetBackgroundColor(u32 color, DollTransition transition) {
+        if (VERIFY(m_background.IsCreated())) m_background.SetColor(color, transition);
     }
     void PauseAnimation(f32 seconds) { m_pauseSeconds = seconds; }
 
@@ -240,7 +237,7 @@ private:
     u32 m_zoomView = DOLL_VIEW_BODY;      // DollView that the player can zoom to
     u32 m_currentView = DOLL_VIEW_BODY;
     u32 m_pendingView = DOLL_VIEW_BODY;  // set when the model is loaded
-    bool m_isPendingViewImmediate = false;
+    DollTransition m_pendingTransition = DOLL_GRADUAL;
     f32 m_eyeHeight = 0;
     f32 m_pauseSeconds = 0;
     bool m_canTurn = true;
@@ -249,8 +246,7 @@ private:
 void CDoll::OnCreate(FrameParam) {
     m_lightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     for (auto & light : m_lights) light = GrLightCreateInZone(m_lightZone, GR_LIGHT_DIRECTIONAL, 0, 0);
-    constexpr bool CAN_TURN = true, NO_CURSOR = false;
-    SetCamera(CAN_TURN, NO_CURSOR, DOLL_VIEW_BODY);
+    SetCamera(DOLL_TURNS, DOLL_VIEW_BODY);
     if (HasStyle(DOLL_STYLE_BACKGROUND)) m_background.CreateModel();
     m_cameraTarget.value = m_cameraTarget.target = GetBodyCenter();
     Handle<FrameMsgMouseDrag>(&CDoll::OnDrag);
@@ -387,12 +383,12 @@ bool CDoll::ComputeCameraGoal(u32 view, CameraGoal * goal) {
     return true;
 }
 
-void CDoll::SetView(u32 view, bool isImmediate) {
+void CDoll::SetView(u32 view, DollTransition transition) {
     constexpr f32 MIN_ZOOMED_IN = 0.9f;
     CameraGoal goal;
     if (!ComputeCameraGoal(view, &goal)) {
         m_pendingView = view;
-        m_isPendingViewImmediate = isImmediate;
+        m_pendingTransition = transition;
         return;
     }
     m_pendingView = DOLL_VIEW_BODY;
@@ -406,7 +402,7 @@ void CDoll::SetView(u32 view, bool isImmediate) {
         m_fov.target = goal.fov;
     }
     if (goal.turnsToCamera) m_yaw.target = goal.yaw;
-    if (!isImmediate) return;
+    if (transition == DOLL_GRADUAL) return;
     m_cameraTarget.SnapToTarget();
     for (MathSpring * spring : {&m_fov, &m_yaw, &m_zoom}) spring->value = spring->target;
 }
@@ -434,16 +430,16 @@ void CDoll::ZoomCamera(f32 delta) {
     FollowZoomView();
 }
 
-void CDoll::SetCamera(bool canTurn, bool hasCursor, u32 view) {
+void CDoll::SetCamera(DollTurning turning, u32 view) {
     constexpr u32 TURN_CURSOR_FILE = 122693;
     constexpr Coord2i HOTSPOT = {16, 16};
-    m_canTurn = canTurn;
+    m_canTurn = turning != DOLL_FIXED;
     m_zoomView = std::min<u32>(view, DOLL_VIEW_BODY);
     FrameMouseBits mouse = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
-    if (canTurn) mouse = mouse | FRAME_MOUSE_RIGHT;
+    if (m_canTurn) mouse = mouse | FRAME_MOUSE_RIGHT;
     if (m_zoomView != DOLL_VIEW_BODY) mouse = mouse | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL;
     FrameSetMouseFlags(Id(), mouse, FRAME_MOUSE_ALL);
-    if (hasCursor)
+    if (turning == DOLL_TURNS_WITH_CURSOR)
         FrameSetCursorFile(Id(), FilePath(TURN_CURSOR_FILE), HOTSPOT);
     else
         FrameSetCursor(Id(), FRAME_CURSOR_ARROW);
@@ -476,19 +472,21 @@ void CDoll::UpdateLights(f32 yaw) const {
         const f32 heading = yaw + LIGHTS[i].heading, horizontal = std::cos(LIGHTS[i].pitch);
         GrLightSetColor(m_lights[i], LIGHTS[i].color, LIGHTS[i].intensity * 1.5f);
         GrLightSetColorSecondary(m_lights[i], LIGHTS[i].secondaryColor, 1);
-        GrLightSetDirection(m_lights[i], {-std::cos(heading) * horizontal, -std::sin(heading) * horizontal,
-                                          std::sin(LIGHTS[i].pitch)});
+        GrLightSetDirection(
+            m_lights[i],
+            {-std::cos(heading) * horizontal, -std::sin(heading) * horizontal, std::sin(LIGHTS[i].pitch)},
+            GR_WORLD_SPACE);
     }
 }
 
 void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
     constexpr f32 FAR_PLANE = 250;
     const GrSceneScope scope;
-    GrDevicePushFog(DEFAULT_DEVICE);
+    GrDevicePushFog(GR_DEFAULT_DEVICE);
     // no fog and no haze
-    GrDeviceSetFog(DEFAULT_DEVICE, 0, 0, 0);
-    GrDeviceSetHaze(DEFAULT_DEVICE, 0, 0);
-    if (m_background.IsCreated() && !GrDeviceGetRenderTarget(DEFAULT_DEVICE))
+    GrDeviceSetFog(GR_DEFAULT_DEVICE, 0, 0, 0);
+    GrDeviceSetHaze(GR_DEFAULT_DEVICE, 0, 0);
+    if (m_background.IsCreated() && !GrDeviceGetRenderTarget(GR_DEFAULT_DEVICE))
         m_background.DrawModel(Id(), seconds);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
@@ -507,10 +505,10 @@ void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
         GrModelsCaptureTransform(m_visibleModels.Count(), m_visibleModels.Data());
         GrModelSetLightZone(m_visibleModels.Count(), m_visibleModels.Data(), m_lightZone);
     }
-    GrDeviceClear(DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
-    GrDeviceDrawModels(DEFAULT_DEVICE, m_visibleModels.Count(), m_visibleModels.Data());
-    GrDeviceEndSubFrame(DEFAULT_DEVICE);
-    GrDevicePopFog(DEFAULT_DEVICE);
+    GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
+    GrDeviceDrawModels(GR_DEFAULT_DEVICE, m_visibleModels.Count(), m_visibleModels.Data());
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
+    GrDevicePopFog(GR_DEFAULT_DEVICE);
 }
 
 void CDoll::OnRender(const FrameMsgRender & msg) {
@@ -521,7 +519,7 @@ void CDoll::OnRender(const FrameMsgRender & msg) {
     if (!m_isLoaded && ModelIsLoaded(m_model)) {
         m_isLoaded = true;
         ScaleToCommonHeight();  // the height is only known now
-        if (m_pendingView != DOLL_VIEW_BODY) SetView(m_pendingView, m_isPendingViewImmediate);
+        if (m_pendingView != DOLL_VIEW_BODY) SetView(m_pendingView, m_pendingTransition);
     }
     CameraGoal goal;
     const bool isPortrait = m_currentView == DOLL_VIEW_HEAD || m_currentView == DOLL_VIEW_FITTED;
@@ -556,14 +554,14 @@ void GmDollSetCostume(FrameId doll, u32 composite, u32 material, u32 dye) {
 void GmDollSetTabard(FrameId doll, const GuildTabard * tabard) { CtlCall(doll, &CDoll::SetTabard, tabard); }
 void GmDollSetTeamColor(FrameId doll, u32 color) { CtlCall(doll, &CDoll::SetTeamColor, color); }
 void GmDollSetFlags(FrameId doll, u32 mask, u32 flags) { CtlCall(doll, &CDoll::SetFlags, mask, flags); }
-void GmDollSetCamera(FrameId doll, bool canTurn, bool hasCursor, u32 view) {
-    CtlCall(doll, &CDoll::SetCamera, canTurn, hasCursor, view);
+void GmDollSetCamera(FrameId doll, DollTurning turning, u32 view) {
+    CtlCall(doll, &CDoll::SetCamera, turning, view);
 }
-void GmDollSetView(FrameId doll, u32 view, bool isImmediate) {
-    CtlCall(doll, &CDoll::SetView, view, isImmediate);
+void GmDollSetView(FrameId doll, u32 view, DollTransition transition) {
+    CtlCall(doll, &CDoll::SetView, view, transition);
 }
 void GmDollSetAlpha(FrameId doll, f32 alpha) { CtlCall(doll, &CDoll::SetAlpha, alpha); }
-void GmDollSetBackgroundColor(FrameId doll, u32 color, bool isImmediate) {
-    CtlCall(doll, &CDoll::SetBackgroundColor, color, isImmediate);
+void GmDollSetBackgroundColor(FrameId doll, u32 color, DollTransition transition) {
+    CtlCall(doll, &CDoll::SetBackgroundColor, color, transition);
 }
 void GmDollPause(FrameId doll, f32 seconds) { CtlCall(doll, &CDoll::PauseAnimation, seconds); }

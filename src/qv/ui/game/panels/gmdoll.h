@@ -44,11 +44,18 @@ void GmDollSetFlags(FrameId doll, u32 mask, u32 flags);
 
 // --- Camera
 
-// canTurn: the player can rotate the model; hasCursor: shows a cursor for that. view: the DollView that the camera
-// follows when the player zooms in; DOLL_VIEW_BODY: no zoom.
-void GmDollSetCamera(FrameId doll, bool canTurn, bool hasCursor, u32 view);
-void GmDollSetView(FrameId doll, u32 view, bool isImmediate);
+enum DollTurning : u32 {
+    DOLL_FIXED,
+    DOLL_TURNS,              // the player can rotate the model
+    DOLL_TURNS_WITH_CURSOR,  // also shows a cursor for that
+};
+// view: the DollView that the camera follows when the player zooms in; DOLL_VIEW_BODY: no zoom.
+void GmDollSetCamera(FrameId doll, DollTurning turning, u32 view);
+enum DollTransition : u32 {
+    DOLL_GRADUAL,
+    DOLL_IMMEDIATE
+};
+void GmDollSetView(FrameId doll, u32 view, DollTransition transition);
 void GmDollSetAlpha(FrameId doll, f32 alpha);  // 0 to 1
-// not immediate: fades to the colour
-void GmDollSetBackgroundColor(FrameId doll, u32 color, bool isImmediate);
+void GmDollSetBackgroundColor(FrameId doll, u32 color, DollTransition transition);
 void GmDollPause(FrameId doll, f32 seconds);  // pauses the animation

@@ -285,7 +285,6 @@ void CHelpLinks::AddQuestLinks() {
 
 // Lists the player's guild, its allies, and guilds that have invited the player.
 void CHelpLinks::AddGuildLinks() {
-    constexpr u32 OWN_GUILD = 0;
     std::set<std::u16string_view> names;
     if (const GuildRecord * ownGuild = GuildCliGet(OWN_GUILD)) names.insert(ownGuild->name);
     for (u32 cursor = 0; const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor);)

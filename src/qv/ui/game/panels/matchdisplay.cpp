@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr u32 FIRST_PARTY = 0;  // index in a team
-
 struct TeamCard {  // createParam of CMatchCard
     u32 team;
     f32 delaySeconds;  // until the card fades in
@@ -64,7 +62,7 @@ void CMatchCard::OnCreate(FrameParam param) {
     constexpr u32 DEFAULT_RATING = 1000;
     if (!VERIFY(param.Is<TeamCard>())) return;
     const TeamCard & card = *param.As<TeamCard>();
-    const u32 party = MissionCliGetTeamPartyId(card.team, FIRST_PARTY);
+    const u32 party = MissionCliGetTeamPartyId(card.team);
     FrameIgnoreMouse(Id());
     AddText(CHILD_NAME, CONST_STYLE_HEADER_2, MissionCliGetTeamPartyName(party));
     AddText(CHILD_TERRITORY, CONST_STYLE_HEADER_1,
@@ -137,7 +135,7 @@ void CMatchDisplay::OnCreate(FrameParam) {
     for (u32 i = 0; i < teamCount; ++i) cards.push_back({teams[i], FIRST_DELAY_SECONDS});
     // Teams without a rank have rank 0: the subtraction wraps, and puts them last.
     std::ranges::stable_sort(cards, {}, [](const TeamCard & card) {
-        return MissionCliGetTeamPartyRank(MissionCliGetTeamPartyId(card.team, FIRST_PARTY)) - 1;
+        return MissionCliGetTeamPartyRank(MissionCliGetTeamPartyId(card.team)) - 1;
     });
     for (u32 i = 0; i < teamCount; ++i) {
         if (teamCount > 2) cards[i].delaySeconds += DELAY_STEP_SECONDS * static_cast<f32>(i);

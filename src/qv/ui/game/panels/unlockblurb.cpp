@@ -118,8 +118,6 @@ void CUnlockBlurb::AddText(u32 childCode, u32 textStyle, const CodedChar * text)
 // --- content
 
 CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
-    constexpr u32 WHITE = 0xFFFFFFFF;
-    constexpr bool NO_TURNING = false, NO_CURSOR = false, IS_IMMEDIATE = true;
     // At the origin. The model and its scale are not needed.
     const HandleOwner<HComposite> hero =
         CpsCreateMonsterById(NO_AGENT, AcctCliGetHeroClass(unlock.id), {}, nullptr, nullptr);
@@ -129,9 +127,9 @@ CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
     FrameSubclass(doll, UiCtlPanelSkinProc, UI_PANEL_RIM);
     GmDollSetComposite(doll, hero);
     GmDollSetAlpha(doll, 0);
-    GmDollSetBackgroundColor(doll, WHITE, IS_IMMEDIATE);
-    GmDollSetCamera(doll, NO_TURNING, NO_CURSOR, DOLL_VIEW_BODY);
-    GmDollSetView(doll, DOLL_VIEW_FITTED, IS_IMMEDIATE);
+    GmDollSetBackgroundColor(doll, UI_WHITE, DOLL_IMMEDIATE);
+    GmDollSetCamera(doll, DOLL_FIXED, DOLL_VIEW_BODY);
+    GmDollSetView(doll, DOLL_VIEW_FITTED, DOLL_IMMEDIATE);
     FrameSubscribe<FrameMsgTick>(Id());
     const ConstHero & heroData = ConstHeroGet(unlock.id);
     return {.title = TextId{55785},

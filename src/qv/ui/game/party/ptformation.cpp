@@ -160,10 +160,12 @@ class CMembers final : public UiCtlInstance {
 class CFormation final : public GmDockPanel {
 public:
     void StartMission(const GmMissionChosen & mission) {
-        SetRequestState(NOT_CHOOSING, PENDING);
+        BeginRequest();
         PartyCliEnterMission(mission.map, mission.foe);
     }
-    void SetMissionChoiceOpen(bool isOpen) { SetRequestState(isOpen, m_isRequestPending); }
+    void SetMissionChoiceOpen(bool isOpen) {
+        SetRequestState({.isChoosingMission = isOpen, .isPending = m_request.isPending});
+    }
 
 private:
     enum ChildCode : u32 {
@@ -188,34 +190,41 @@ private:
     // --- start of the mission
     void RefreshEnterButton();
     void OnEnterClicked();
-    static constexpr bool NEEDS_CONFIRMATION = true, ALREADY_CONFIRMED = false;
-    void SendEnterRequest(bool needsConfirmation);
+    enum EnterMode : bool {
+        ALREADY_CONFIRMED,
+        NEEDS_CONFIRMATION
+    };
+    void SendEnterRequest(EnterMode mode);
     void RetryEnterRequest() { SendEnterRequest(ALREADY_CONFIRMED); }
     void ConfirmEnterRequest() { SendEnterRequest(NEEDS_CONFIRMATION); }
-    static constexpr bool CHOOSING = true, NOT_CHOOSING = false;
-    static constexpr bool PENDING = true, NOT_PENDING = false;
-    void SetRequestState(bool isChoosingMission, bool isRequestPending) {
+    struct RequestState {
+        bool isChoosingMission = false;
+        bool isPending = false;  // until the server answers, or PARTY_TIMEOUT_MS
+    };
+    void BeginRequest() { SetRequestState({.isPending = true}); }
+    void EndRequest() { SetRequestState({.isChoosingMission = m_request.isChoosingMission}); }
+    void SetRequestState(const RequestState & request) {
         constexpr f32 MS_PER_SECOND = 1000;
         constexpr u32 TIMER_TIMEOUT = 0;
-        m_isChoosingMission = isChoosingMission, m_isRequestPending = isRequestPending;
-        isRequestPending
+        m_request = request;
+        m_request.isPending
             ? FrameSetTimer(Id(), TIMER_TIMEOUT, static_cast<f32>(PARTY_TIMEOUT_MS) / MS_PER_SECOND)
             : FrameKillTimer(Id(), TIMER_TIMEOUT);
         RefreshEnterButton();
     }
-    void OnTimer(const FrameMsgTimer &) override { SetRequestState(m_isChoosingMission, NOT_PENDING); }
+    void OnTimer(const FrameMsgTimer &) override { EndRequest(); }
     void OnPartyLocked(const PartyLocked & locked);
     void OnPartyRefused() {
         m_pendingBattle = 0;
-        SetRequestState(m_isChoosingMission, NOT_PENDING);
+        EndRequest();
     }
     void OnFormationRefused(const FormationRefused & refused);
     void OnMembersLocked(const PartyMembersLocked & locked) {
-        SetRequestState(m_isChoosingMission, NOT_PENDING);
+        EndRequest();
         if (Child(CHILD_SEARCH)) FrameShow(Child(CHILD_SEARCH), !locked.isLocked);
     }
     void OnMissionsOffered(const MissionsOffered & offered) {
-        SetRequestState(CHOOSING, NOT_PENDING);
+        SetRequestState({.isChoosingMission = true});
         if (offered.missions) Notify(*offered.missions);
     }
     void OnBattleChosen(const BattleChosen & chosen);
@@ -251,8 +260,7 @@ private:
     void OnLayout(GmDockLayout & layout) override;
 
     u32 m_pendingBattle = 0;  // starts as soon as the party is locked
-    bool m_isChoosingMission = false;
-    bool m_isRequestPending = false;  // until the server answers, or PARTY_TIMEOUT_MS
+    RequestState m_request;
 };
 
 }  // namespace
@@ -321,7 +329,7 @@ void CFormation::RefreshEnterButton() {
     const FrameId btn = Child(CHILD_ENTER);
     if (!btn) return;
     const bool isShown = PartyCliIsLeader() && !PartyCliIsMembershipLocked();
-    FrameEnable(btn, !m_isChoosingMission && !m_isRequestPending);
+    FrameEnable(btn, !m_request.isChoosingMission && !m_request.isPending);
     CtlBtnSetCodedText(btn, TextEncode(GetEnterButtonText()));
     if (FrameIsShown(btn) == isShown) return;
     FrameShow(btn, isShown);
@@ -341,25 +349,25 @@ void CFormation::OnEnterClicked() {
 }
 
 // Sets the state before each request, because a refusal can arrive within the call and destroy the window.
-void CFormation::SendEnterRequest(bool needsConfirmation) {
+void CFormation::SendEnterRequest(EnterMode mode) {
     if (PtIsLeaderLockMap()) {
-        SetRequestState(NOT_CHOOSING, PENDING);
+        BeginRequest();
         PartyCliIsLocked() ? PartyCliUnlock() : PartyCliLock();
     } else if (PartyCliHasState()) {
-        SetRequestState(NOT_CHOOSING, PENDING);
+        BeginRequest();
         PartyCliSendStateRequest();
     } else if (MissionCliGetMapFlags() & MISSION_HAS_MATCHMAKING) {
-        SetRequestState(NOT_CHOOSING, PENDING);
+        BeginRequest();
         PartyCliRequestParty();
     } else {
-        SetRequestState(NOT_CHOOSING, PENDING);
-        PartyCliEnterMap(needsConfirmation);
+        BeginRequest();
+        PartyCliEnterMap(mode == NEEDS_CONFIRMATION);
     }
 }
 
 void CFormation::OnPartyLocked(const PartyLocked & locked) {
     const u32 battle = std::exchange(m_pendingBattle, 0);
-    SetRequestState(m_isChoosingMission, NOT_PENDING);
+    EndRequest();
     if (battle)
         PartyCliStartBattle(battle);
     else if (locked.isLocked)
@@ -367,7 +375,7 @@ void CFormation::OnPartyLocked(const PartyLocked & locked) {
 }
 
 void CFormation::OnFormationRefused(const FormationRefused & refused) {
-    SetRequestState(m_isChoosingMission, NOT_PENDING);
+    EndRequest();
     if (!PartyCliIsLeader() || refused.reason == FORMATION_ERROR || !refused.text) return;
     UiMessageCreate(Id(), CHILD_CONFIRM_REFUSED, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     refused.text);

@@ -30,8 +30,6 @@
 
 namespace {
 
-constexpr u32 FIRST_PARTY = 0;  // index in a team
-
 // --- team buttons
 
 // The emblem of the party's guild, if it has one, on the colour of the team.
@@ -55,9 +53,8 @@ HGrMaterial CreateTeamMaterial(u32 party) {
     const HGrTexture textures[] = {background, emblem};
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
     constexpr u32 TEX_FLAGS[] = {FRAME_TEXFLAGS_FADES, FRAME_TEXFLAGS_FADES | GR_TEXFLAG_TRANSFORM};
-    constexpr const i32 *SAME_TEX_COORDS = nullptr, *SAME_TRANSFORMS = nullptr;
-    return GrMaterialCreate(emblem ? 2 : 1, textures, OPS, TEX_FLAGS, SAME_TEX_COORDS, SAME_TRANSFORMS,
-                            FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    return GrMaterialCreate(emblem ? 2 : 1, textures, OPS, TEX_FLAGS, GR_SAME_TEX_COORDS,
+                            GR_SAME_TEX_TRANSFORM, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
 class CTeamBtn final : public GmBareBtn {  // createParam: const u32 *, its party; 0: opens another window
@@ -128,12 +125,12 @@ private:
         const std::vector<u32> teamList(teams, teams + teamCount);
         HandleChild(CHILD_NEW_WINDOW, &CTeamSelect::RequestNewWindow);
         for (const u32 team : teamList)
-            if (const u32 party = MissionCliGetTeamPartyId(team, FIRST_PARTY))
+            if (const u32 party = MissionCliGetTeamPartyId(team))
                 FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_ON_PRESS,
                             CHILD_TEAMS + party, UiCtlInstanceProc<CTeamBtn>, &party);
         constexpr u32 NO_PARTY = 0;
         FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_NEW_WINDOW, UiCtlInstanceProc<CTeamBtn>, &NO_PARTY);
-        const u32 firstParty = teamList.empty() ? 0 : MissionCliGetTeamPartyId(teamList[0], FIRST_PARTY);
+        const u32 firstParty = teamList.empty() ? 0 : MissionCliGetTeamPartyId(teamList[0]);
         if (firstParty) SelectParty(firstParty);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -209,13 +206,13 @@ private:
         const u32 team = m_team;
         DestroyChild(CHILD_TEAMS);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEAMS, UiCtlInstanceProc<CTeamSelect>);
-        ShowParty(MissionCliGetTeamPartyId(team, FIRST_PARTY));
+        ShowParty(MissionCliGetTeamPartyId(team));
     }
     void OnPartyShown(const PtPartyShown & shown) {
         u32 teamCount = 0;
         const u32 * const teams = MissionCliGetTeams(&teamCount);
         const u32 * const team = std::find_if(teams, teams + teamCount, [&](u32 candidate) {
-            return MissionCliGetTeamPartyId(candidate, FIRST_PARTY) == shown.party;
+            return MissionCliGetTeamPartyId(candidate) == shown.party;
         });
         m_team = team < teams + teamCount ? *team : 0;
         const CtlViewPage page = {FRAME_STYLE_NONE, PtRosterProc, &shown.party};
@@ -270,7 +267,7 @@ class CPartyStrip final : public UiCtlInstance {
         if (m_isHovered) return;  // keep the rows in place while the player wants to click
         std::vector<Team> teams;
         for (u32 i = 0; i < changed.count; ++i)
-            if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i], FIRST_PARTY))
+            if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i]))
                 teams.push_back({changed.teams[i], party});
         FrameShow(Id(), !teams.empty());
         if (teams == m_teams) return;

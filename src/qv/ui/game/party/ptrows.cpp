@@ -22,11 +22,17 @@
 #include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 
-const CodedChar * PtFormatMember(const CodedChar * professions, const CodedChar * name, bool isHero) {
-    constexpr TextId TEXT_MEMBER{1222}, TEXT_HERO{50540}, TEXT_NO_NAME{704};
-    return TextEncode(isHero ? TEXT_HERO : TEXT_MEMBER,
-                      {{TEXT_CODED1, professions ? professions : TextEncode(TEXT_EMPTY)},
-                       {TEXT_CODED2, TextCodedLen(name) ? name : TextEncode(TEXT_NO_NAME)}});
+static const CodedChar * FormatMember(TextId format, const CodedChar * professions, const CodedChar * name) {
+    constexpr TextId TEXT_NO_NAME{704};
+    return TextEncode(format, {{TEXT_CODED1, professions ? professions : TextEncode(TEXT_EMPTY)},
+                               {TEXT_CODED2, TextCodedLen(name) ? name : TextEncode(TEXT_NO_NAME)}});
+}
+
+const CodedChar * PtFormatMember(const CodedChar * professions, const CodedChar * name) {
+    return FormatMember(TextId{1222}, professions, name);
+}
+const CodedChar * PtFormatHero(const CodedChar * professions, const CodedChar * name) {
+    return FormatMember(TextId{50540}, professions, name);
 }
 
 // --- status bars
@@ -201,20 +207,18 @@ private:
     void Subscribe(FrameId tip) override { PtSubscribePartyEvents(tip); }
     bool OnMsg(const FrameMsg & msg) override { return PtIsEventOfParty(msg, m_party); }
     const CodedChar * GetCodedText() override {
-        constexpr bool WITH_LEVEL = true, IS_HERO = true;
         const CodedChar * text = nullptr;
         const auto addLine = [&](const CodedChar * line) {
             text = text ? TextConcat(TextAppend(text, TEXT_LINE_BREAK), line) : line;
         };
         for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(m_party, i); ++i) {
-            addLine(
-                PtFormatMember(GmAgentGetProfessionText(CharCliPlayerGetAgent(player->player), WITH_LEVEL),
-                               GmEscapeMarkup(CharCliPlayerGetName(player->player))));
+            addLine(PtFormatMember(GmAgentGetProfessionText(CharCliPlayerGetAgent(player->player)),
+                                   GmEscapeMarkup(CharCliPlayerGetName(player->player))));
             for (u32 heroIndex = 0; const PartyHero * const hero = PartyCliGetHero(m_party, heroIndex);
                  ++heroIndex)
                 if (hero->owner == player->player)
-                    addLine(PtFormatMember(GmAgentGetProfessionText(hero->agent, WITH_LEVEL),
-                                           CharCliAgentGetName(hero->agent), IS_HERO));
+                    addLine(PtFormatHero(GmAgentGetProfessionText(hero->agent),
+                                         CharCliAgentGetName(hero->agent)));
         }
         for (u32 i = 0; const PartyHenchman * const henchman = PartyCliGetHenchman(m_party, i); ++i)
             addLine(PtFormatMember(
@@ -249,8 +253,7 @@ class CPartyEntry final : public UiCtlInstance {
         Listen<TargetChanged>(&CPartyEntry::OnTargetChanged);
         ListenToParty(PT_SIZE_EVENTS);
         Refresh();
-        constexpr bool NOT_SELECTED = false;
-        SetColor(NOT_SELECTED);
+        ShowSelected(false);
     }
     template <class... Events>
     void ListenToParty(UiEvents<Events...>) {
@@ -303,9 +306,9 @@ class CPartyEntry final : public UiCtlInstance {
     void ShowSelection(const PtSelect & msg) {
         if (msg.selection.memberType != GetType() || msg.selection.id != m_party) return;
         GmSelectionSetSelected(Child(CHILD_SELECTION), msg.selection.isSelected);
-        SetColor(msg.selection.isSelected);
+        ShowSelected(msg.selection.isSelected);
     }
-    void SetColor(bool isSelected) {
+    void ShowSelected(bool isSelected) {
         const u32 color = isSelected ? UI_CREAM : UI_OFF_WHITE;
         GmAgentNameSetColor(Child(CHILD_NAME), color);
         CtlTextSetColor(Child(CHILD_COUNT), color);

@@ -29,4 +29,5 @@ u32 PtGetStatusStyles(FrameId row);
 void PtStatusBarProc(const FrameMsg & msg);  // based on gmagentstatus.h
 
 // "W/M12 Name", for tips and lists. The caller must escape names of players (GmEscapeMarkup).
-const CodedChar * PtFormatMember(const CodedChar * professions, const CodedChar * name, bool isHero = false);
+const CodedChar * PtFormatMember(const CodedChar * professions, const CodedChar * name);
+const CodedChar * PtFormatHero(const CodedChar * professions, const CodedChar * name);

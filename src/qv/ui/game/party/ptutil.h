@@ -33,8 +33,6 @@ struct PtSizeChanged {};  // notification: the control needs more or less space
 
 // --- party size
 
-constexpr u32 OWN_PARTY = 0;
-
 u32 PtGetMemberCount(u32 party = OWN_PARTY);
 u32 PtGetPartySize(u32 party);  // without henchmen
 u32 PtGetMaxPartySize();        // on this map

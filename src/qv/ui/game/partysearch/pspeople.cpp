@@ -46,8 +46,7 @@ struct Heroes {
 
 struct Henchmen {
     static const CodedChar * FormatName(u32 agent) {
-        constexpr bool WITH_LEVEL = true;
-        return PtFormatMember(GmAgentGetProfessionText(agent, WITH_LEVEL), CharCliAgentGetName(agent));
+        return PtFormatMember(GmAgentGetProfessionText(agent), CharCliAgentGetName(agent));
     }
     static bool IsInParty(u32 agent) { return PartyCliFindHenchman(OWN_PARTY, agent, nullptr); }
     template <class Proc>

@@ -11,6 +11,7 @@
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/mission/mscliscore.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/compass/compass.h"
@@ -72,7 +73,6 @@ class CScoreBox final : public UiCtlInstance {
 };
 
 void CScoreBox::Refresh(const ScoreDisplayChanged & changed, Highlight highlight) {
-    constexpr u32 WHITE = 0xFFFFFFFF;
     const ScoreDisplay & display = *changed.record;
     m_display = changed.display;
     const bool isFramed = display.flags & SCORE_DISPLAY_FRAMED;
@@ -80,7 +80,7 @@ void CScoreBox::Refresh(const ScoreDisplayChanged & changed, Highlight highlight
     if (!isFramed && m_artSubclass) FrameUnsubclass(Id(), std::exchange(m_artSubclass, 0));
     FrameKillTimer(Id(), TIMER_REFRESH);
     if (display.flags & SCORE_DISPLAY_TIMER) {
-        SetChildText(CHILD_TIMER, nullptr, WHITE, CONST_STYLE_HEADER_2);
+        SetChildText(CHILD_TIMER, nullptr, UI_WHITE, CONST_STYLE_HEADER_2);
         RefreshTimer();
     } else {
         DestroyChild(CHILD_TIMER);
@@ -230,7 +230,6 @@ void CScorePanel::OnSize(const FrameMsgSize & msg) {
     const f32 firstRow = startsAtFarEdge ? panelThickness - boxThickness : 0,
               secondRow = firstRow + (startsAtFarEdge ? -boxThickness - GAP : boxThickness + GAP);
     const f32 start = centre - 1.5f * boxLength - GAP, step = boxLength + GAP;
-    // Displays 0 to 2 stand in a row, 3 in a second one; 4 and 5 are a pair in the first row.
     const f32 positions[SCORE_DISPLAYS] = {
         start + step,    start, start + 2 * step, centre - boxLength / 2, centre - boxLength - GAP / 2,
         centre + GAP / 2};

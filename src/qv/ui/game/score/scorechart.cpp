@@ -74,7 +74,7 @@ void CChartLines::OnDraw(const FrameMsgDraw & draw) {
 }
 
 void CChartLines::DrawGrid(const Coord2f & size) {
-    constexpr u32 GREY = 0xFF808080, WHITE = 0xFFFFFFFF;
+    constexpr u32 GREY = 0xFF808080;
     constexpr f32 DASH_LENGTH = 4, ROWS = 4, TICK_HEIGHT = 5;
     for (f32 row = 1; row < ROWS; ++row) {
         const f32 y = std::round(FOOTER_HEIGHT + (size.y - FOOTER_HEIGHT) * row / ROWS);
@@ -82,11 +82,11 @@ void CChartLines::DrawGrid(const Coord2f & size) {
             FrameContentAddColor(Id(), {x, y, std::min(x + DASH_LENGTH, size.x), y + 1}, GREY,
                                  FRAME_LAYER_BACKGROUND_2);
     }
-    FrameContentAddColor(Id(), {0, FOOTER_HEIGHT, size.x, FOOTER_HEIGHT + 1}, WHITE,
+    FrameContentAddColor(Id(), {0, FOOTER_HEIGHT, size.x, FOOTER_HEIGHT + 1}, UI_WHITE,
                          FRAME_LAYER_BACKGROUND_2);
     for (f32 x = std::ceil(m_scrollX / COLUMN_WIDTH) * COLUMN_WIDTH - m_scrollX; x < size.x;
          x += COLUMN_WIDTH)
-        FrameContentAddColor(Id(), {x, FOOTER_HEIGHT - TICK_HEIGHT, x + 1, FOOTER_HEIGHT}, WHITE,
+        FrameContentAddColor(Id(), {x, FOOTER_HEIGHT - TICK_HEIGHT, x + 1, FOOTER_HEIGHT}, UI_WHITE,
                              FRAME_LAYER_BACKGROUND_2);
 }
 

@@ -4,6 +4,7 @@
 #include "qv/const/constcolor.h"
 #include "qv/const/consttext.h"
 #include "qv/mission/mscliscore.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/compass/compass.h"
 #include "qv/ui/game/score/gmscore.h"
@@ -65,12 +66,11 @@ void CScoreSummary::SetChildText(u32 childCode, const CodedChar * text, u32 fram
 }
 
 void CScoreSummary::Refresh(const ScoreSummary & summary, ChangeEffect effect) {
-    constexpr u32 WHITE = 0xFFFFFFFF;
     const bool hasTeams = summary.teamA || summary.teamB;
     for (const u32 childCode : {CHILD_TEXT_A, CHILD_TEXT_B, CHILD_TEXT})
         if ((childCode == CHILD_TEXT) == hasTeams) DestroyChild(childCode);
     if (!hasTeams)
-        return SetChildText(CHILD_TEXT, summary.textA, CTLTEXT_STYLE_CENTRE, CONST_STYLE_HEADER_2, WHITE);
+        return SetChildText(CHILD_TEXT, summary.textA, CTLTEXT_STYLE_CENTRE, CONST_STYLE_HEADER_2, UI_WHITE);
     const struct {
         u32 team;
         const CodedChar * text;

@@ -1,8 +1,8 @@
 // gmskillbar.h - the skill bar: the eight skills of one character. Used for the player, for each hero, and in the
 // deck builder.
 //
-// A click uses a skill or opens the deck builder; a drag moves the skill. The bar only shows the skill state: it
-// changes when the server has confirmed a change.
+// A click uses a skill or opens the deck builder; a drag moves the skill. The bar shows the move immediately, before the
+// server has confirmed it.
 #pragma once
 #include "engine/frame/frame.h"
 

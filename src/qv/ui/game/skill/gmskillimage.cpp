@@ -14,6 +14,7 @@
 #include "qv/const/constskill.h"
 #include "qv/download/dn.h"
 #include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/skill/gmskillicons.h"
@@ -58,11 +59,10 @@ static HGrMaterial BuildIconMaterial(u32 file, bool isGrey) {
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
     constexpr u32 FLAGS[] = {LAYER_FLAGS, LAYER_FLAGS};
     constexpr i32 TEX_COORDS[] = {0, 1};
-    constexpr const i32 * NO_TRANSFORMS = nullptr;
     const HandleOwner<HGrTexture> icon = GmSkillIconGet(file, isGrey);
     const HGrTexture textures[] = {icon, s_frameTexture};
     if (!textures[0] || !textures[1]) return nullptr;
-    return GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, TEX_COORDS, NO_TRANSFORMS,
+    return GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, TEX_COORDS, GR_SAME_TEX_TRANSFORM,
                             FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
@@ -80,10 +80,8 @@ static u32 GetFrameCell(u32 skill, bool hasTypeFrame) {
 }
 
 static u32 GetDurationColor(u32 skill, bool hasTypeFrame) {
-    constexpr u32 WHITE = 0xFFFFFFFF;
-    constexpr bool HAS_TYPE_FRAME = true;
-    if (!skill) return WHITE;
-    switch (hasTypeFrame ? GetFrameCell(skill, HAS_TYPE_FRAME) & ~ELITE_FRAME_BIT : u32{SKILL_FRAME}) {
+    if (!skill) return UI_WHITE;
+    switch (hasTypeFrame ? GetFrameCell(skill, hasTypeFrame) & ~ELITE_FRAME_BIT : u32{SKILL_FRAME}) {
     case SKILL_FRAME: return 0xFFC3C1BB;
     case SKILL_FRAME_BLESSING: return 0xFFDFB13E;
     case SKILL_FRAME_BANE: return 0xFFE93DB5;

@@ -105,7 +105,8 @@ static u32 GetGlobalTypeText(const ConstSkill & skillData, u32 flags) {
     }
 }
 
-TextId GmSkillGetTypeText(u32 skill, bool isForGrouping) {
+TextId GmSkillGetTypeText(u32 skill, GmSkillTypeUse use) {
+    const bool isForGrouping = use == GM_SKILL_TYPE_FOR_GROUP;
     constexpr u32 FIRST_UNNAMED_TYPE = 17, LAST_UNNAMED_TYPE = 18;
     const ConstSkill & skillData = ConstSkillGet(skill);
     if ((skillData.type >= FIRST_UNNAMED_TYPE && skillData.type <= LAST_UNNAMED_TYPE) ||
@@ -169,8 +170,7 @@ const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bo
     const CodedChar * body = TextEncode(
         isConcise ? skillData.conciseText : skillData.fullText,
         {{TEXT_CODED1, formatValue(0)}, {TEXT_CODED2, formatValue(1)}, {TEXT_CODED3, formatValue(2)}});
-    constexpr bool FOR_DESCRIPTION = false;
-    const TextId typeText = GmSkillGetTypeText(skill, FOR_DESCRIPTION);
+    const TextId typeText = GmSkillGetTypeText(skill, GM_SKILL_TYPE_FOR_DESCRIPTION);
     if (typeText == SKILL_TEXT_NONE)
         return TextEncode(TEXT_UNTYPED, {{TEXT_CODED1, body}, {TEXT_CODED2, FormatSourceLine(skill)}});
     return TextEncode(

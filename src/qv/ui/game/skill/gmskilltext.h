@@ -14,7 +14,11 @@ const CodedChar * GmSkillGetDescriptionFullConcise(u32 skill, bool isConcise);
 const CodedChar * GmSkillGetDescriptionFull(u32 skill);  // for all ranks; concise if the player prefers it
 const CodedChar * GmSkillGetDescriptionAtRank(u32 skill, u32 rank);  // concise if the player prefers it
 
-TextId GmSkillGetTypeText(u32 skill, bool isForGrouping);  // may be SKILL_TEXT_NONE
+enum GmSkillTypeUse : u32 {
+    GM_SKILL_TYPE_FOR_DESCRIPTION,
+    GM_SKILL_TYPE_FOR_GROUP
+};
+TextId GmSkillGetTypeText(u32 skill, GmSkillTypeUse use);  // may be SKILL_TEXT_NONE
 const CodedChar * GmSkillGetAttributeText(u32 skill);
 const CodedChar * GmSkillFormatSeconds(f32 seconds);  // to a quarter of a second
 constexpr TextId SKILL_TEXT_NONE{1};

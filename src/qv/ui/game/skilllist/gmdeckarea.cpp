@@ -92,14 +92,10 @@ private:
     void Refresh();
     const CodedChar * FormatSkill(u32 skill) const;
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {msg.limit.x, LayOutSlots(msg.limit.x, MEASURE)};
+        msg.size = {msg.limit.x, LayOutSlots(msg.limit.x, FRAME_MEASURE)};
     }
-    void OnSize(const FrameMsgSize & msg) override { LayOutSlots(msg.size.x, APPLY, msg.size.y); }
-    enum LayoutPass : bool {
-        MEASURE,
-        APPLY
-    };
-    f32 LayOutSlots(f32 width, LayoutPass pass, f32 top = 0);  // returns the height
+    void OnSize(const FrameMsgSize & msg) override { LayOutSlots(msg.size.x, FRAME_PLACE, msg.size.y); }
+    f32 LayOutSlots(f32 width, FrameLayoutMode mode, f32 top = 0);  // returns the height
 
     u32 m_agent = 0;
 };
@@ -124,7 +120,7 @@ const CodedChar * CDeckView::FormatSkill(u32 skill) const {
                       {{TEXT_CODED1, TextEncode(ConstSkillGet(skill).nameText)}, {TEXT_CODED2, text}});
 }
 
-f32 CDeckView::LayOutSlots(f32 width, LayoutPass pass, f32 top) {
+f32 CDeckView::LayOutSlots(f32 width, FrameLayoutMode mode, f32 top) {
     const f32 lineHeight = FrameGetFontHeight(Id()), iconSize = 3 * lineHeight + 4, gap = lineHeight / 4;
     f32 usedHeight = 0;
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
@@ -132,7 +128,7 @@ f32 CDeckView::LayOutSlots(f32 width, LayoutPass pass, f32 top) {
         const f32 textWidth = std::max(width - iconSize - gap, 1.0f),
                   height = FrameCalcSize(text, {textWidth, 0}).y;
         if (slot) usedHeight += lineHeight;
-        if (pass == APPLY) {
+        if (mode == FRAME_PLACE) {
             FrameSetRect(Child(slot), {0, top - usedHeight - iconSize}, {iconSize, iconSize});
             FrameSetRect(text, {iconSize + gap, top - usedHeight - height}, {textWidth, height});
         }

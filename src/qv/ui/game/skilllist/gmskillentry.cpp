@@ -67,7 +67,7 @@ private:
     void RefreshSelection();
     void RefreshTip();
     void UpdateTipPlacement();
-    void DecodeName(bool isTemporary) {
+    void DecodeName(bool isTemporary = false) {
         FrameDecodeText(Id(), TextEncode(ConstSkillGet(m_params.entry.skill).nameText), isTemporary);
     }
     bool IsRowView() const { return m_params.view == GM_SKILL_VIEW_ROWS; }
@@ -96,8 +96,7 @@ void CEntry::OnCreate(FrameParam param) {
     Handle<FrameMsgDragEnd>(&CEntry::OnDragEnd);
     FrameSubscribe<FrameMsgLanguage>(Id());
     RefreshTip();
-    constexpr bool NOT_TEMPORARY = false;
-    DecodeName(NOT_TEMPORARY);
+    DecodeName();
 }
 
 // --- display

@@ -89,7 +89,6 @@ static GmSkillGroup DescribeProfessionGroup(u32 profession, u32 agent) {
 GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent) {
     constexpr TextId TEXT_NO_ATTRIBUTE{886}, TEXT_ALL_CHAPTERS{888}, TEXT_FREE{892};
     constexpr TextId TEXT_ENERGY{58916}, TEXT_STRIKES{58915}, TEXT_ELITE{59869}, TEXT_NORMAL{59870};
-    constexpr bool IS_FOR_GROUPING = true;
     constexpr TextId TEXT_NO_RECHARGE{58917}, TEXT_NO_REUSE{58918}, TEXT_RECHARGE{58919};
     constexpr TextId TEXT_INSTANT{58920}, TEXT_ACTIVATION{58921};
     const ConstSkill & skillData = ConstSkillGet(skill);
@@ -112,7 +111,8 @@ GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent) {
                              : group == SKILL_RECHARGE_NEVER ? TEXT_NO_REUSE
                                                              : TEXT_RECHARGE,
                              group == SKILL_RECHARGE_NEVER ? 0 : group)};
-    case GM_SKILL_SORT_TYPE: return {group, 0, TextEncode(GmSkillGetTypeText(skill, IS_FOR_GROUPING))};
+    case GM_SKILL_SORT_TYPE:
+        return {group, 0, TextEncode(GmSkillGetTypeText(skill, GM_SKILL_TYPE_FOR_GROUP))};
     case GM_SKILL_SORT_ACTIVATION:
         if (!group) return {group, group, TextEncode(TEXT_INSTANT)};
         return {group, group,

@@ -34,7 +34,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_IMAGE))
-            UiArtDrawHighlight(Id(), draw.clientRect, FRAME_LAYER_IMAGE, false, m_isHovered);
+            UiArtDrawHighlight(Id(), draw.clientRect, FRAME_LAYER_IMAGE, {.isHovered = m_isHovered});
     }
 
     bool m_isHovered = false;

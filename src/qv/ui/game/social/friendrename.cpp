@@ -98,15 +98,14 @@ void CFriendRename::OnCreate(FrameParam param) {
 // Highlights invalid characters and offensive words.
 void CFriendRename::OnNameEdited() {
     constexpr TextId TEXT_INVALID_CHARS{715}, TEXT_OFFENSIVE{1275};
-    constexpr bool ONLY_LOCAL_SCRIPTS = false;
     constexpr u32 FILTER_LEVEL = 1;
     char16_t typed[NAME_CHARS], filtered[NAME_CHARS];
     u32 failureFlags = 0;
     CtlEditGetText(Child(CHILD_NEW_NAME), typed, NAME_CHARS);
-    TextId errorText =
-        GmChatTextSanitize(filtered, typed, NAME_CHARS, GcGetTerritory(), ONLY_LOCAL_SCRIPTS, &failureFlags)
-            ? TEXT_INVALID_CHARS
-            : TEXT_NONE;
+    TextId errorText = GmChatTextSanitize(filtered, typed, NAME_CHARS, GcGetTerritory(),
+                                          GM_CHAT_LOCAL_SCRIPTS, &failureFlags)
+                           ? TEXT_INVALID_CHARS
+                           : TEXT_NONE;
     for (char16_t * character = filtered; *character; ++character) {  // '<' could start markup in lists
         if (*character != '<') continue;
         *character = ' ';

@@ -31,7 +31,6 @@ private:
     };
 
     void OnCreate(FrameParam param) override {
-        constexpr bool NOT_DONE = false;
         if (!VERIFY(param.Is<CharNotice>())) return;
         const auto & notice = *param.As<CharNotice>();
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
@@ -40,7 +39,7 @@ private:
         if (notice.isTitle) CtlTextMlSetColor(text, UI_CREAM);
         CtlTextMlSetCodedText(text, notice.text);
         if (!notice.isTitle)
-            UiCtlBulletSetDone(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc), NOT_DONE);
+            UiCtlBulletSetDone(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc), false);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
     void OnLayout(GmDockLayout & layout) override {

@@ -121,8 +121,7 @@ void CSpeech::CreatePortrait() {
     if (!composite) return;
     const FrameId portrait = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_PORTRAIT, GmDollProc);
     FrameSubclass(portrait, UiCtlPanelSkinProc, UI_PANEL_RIM);
-    constexpr bool NO_TURNING = false, NO_CURSOR = false, IS_IMMEDIATE = true;
-    GmDollSetCamera(portrait, NO_TURNING, NO_CURSOR, DOLL_VIEW_BODY);
+    GmDollSetCamera(portrait, DOLL_FIXED, DOLL_VIEW_BODY);
     FrameIgnoreMouse(portrait);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent)) {
         GmDollSetAppearance(portrait, disguise->appearance);
@@ -130,7 +129,7 @@ void CSpeech::CreatePortrait() {
     } else {
         GmDollSetComposite(portrait, composite);
     }
-    GmDollSetView(portrait, DOLL_VIEW_FITTED, IS_IMMEDIATE);
+    GmDollSetView(portrait, DOLL_VIEW_FITTED, DOLL_IMMEDIATE);
     GmDollSetAlpha(portrait, FrameGetOpacity(Id()));
     FrameSubscribe<FrameMsgTime>(Id());
 }

@@ -61,10 +61,10 @@ private:
         const auto query = FrameQueryAll(IsTemplateOpen{dialog});
         // Builds can only be changed in outposts.
         const bool isLoadForbidden = entry == ENTRY_LOAD && MissionCliGetMap() == MISSION_MAP_GAME;
-        UiCtlDropMenuAddEntry(
-            Child(CHILD_MENU),
-            {.value = entry, .icon = {UiCtlInstanceProc<CIcon>, icon}, .text = TextEncode(text)},
-            !query.isOpen && !isLoadForbidden);
+        UiCtlDropMenuAddEntry(Child(CHILD_MENU), {.value = entry,
+                                                  .icon = {UiCtlInstanceProc<CIcon>, icon},
+                                                  .text = TextEncode(text),
+                                                  .isEnabled = !query.isOpen && !isLoadForbidden});
     }
     void FillMenu() {
         constexpr TextId TEXT_LOAD{54455}, TEXT_SAVE{54457}, TEXT_MANAGE{54456}, TEXT_CODE{59953};

@@ -61,9 +61,9 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {msg.limit.x, LayOut(msg.limit.x, MEASURE, 0)};
+        msg.size = {msg.limit.x, LayOut(msg.limit.x, FRAME_MEASURE, 0)};
     }
-    void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size.x, APPLY, msg.size.y); }
+    void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size.x, FRAME_PLACE, msg.size.y); }
 
     void OnTemplateChanged(const TemplateChanged & event) {
         if (event.templateId == m_templateId) Refresh();
@@ -80,11 +80,7 @@ private:
     const CodedChar * FormatAttributes() const;
     void RefreshSkills();
     void RefreshPieces();
-    enum LayoutPass : bool {
-        MEASURE,
-        APPLY
-    };
-    f32 LayOut(f32 width, LayoutPass pass, f32 top);
+    f32 LayOut(f32 width, FrameLayoutMode mode, f32 top);
     bool HasStyle(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
 
     u32 m_agent = 0, m_templateId = 0;
@@ -251,7 +247,7 @@ void CSummary::RefreshPieces() {
 
 // --- layout
 
-f32 CSummary::LayOut(f32 width, LayoutPass pass, f32 top) {
+f32 CSummary::LayOut(f32 width, FrameLayoutMode mode, f32 top) {
     constexpr f32 GAP = 2, SMALL_ICON_SIZE = 32, PIECE_ICON_SIZE = 36;
     const f32 halfLine = FrameGetFontHeight(Id()) / 2;
     f32 usedHeight = 0;
@@ -259,7 +255,7 @@ f32 CSummary::LayOut(f32 width, LayoutPass pass, f32 top) {
         if (!Child(child) || !FrameIsShown(Child(child))) return;
         const f32 height = FrameCalcSize(Child(child), {width, 0}).y;
         if (height <= 0) return;
-        if (pass == APPLY)
+        if (mode == FRAME_PLACE)
             FrameSetRect(Child(child), {0, top - usedHeight - height}, {std::max(width, 1.0f), height});
         usedHeight += height + GAP;
     };
@@ -269,7 +265,7 @@ f32 CSummary::LayOut(f32 width, LayoutPass pass, f32 top) {
     if (m_build.type == TEMPLATE_SKILLS) {
         const f32 iconSize =
             HasStyle(TMPL_SUMMARY_READ_ONLY) ? SMALL_ICON_SIZE : width / TEMPLATE_SKILL_SLOTS;
-        for (u32 slot = 0; pass == APPLY && slot < TEMPLATE_SKILL_SLOTS; ++slot)
+        for (u32 slot = 0; mode == FRAME_PLACE && slot < TEMPLATE_SKILL_SLOTS; ++slot)
             FrameSetRect(Child(CHILD_SKILL + slot),
                          {static_cast<f32>(slot) * iconSize, top - usedHeight - iconSize},
                          {iconSize, iconSize});
@@ -278,7 +274,7 @@ f32 CSummary::LayOut(f32 width, LayoutPass pass, f32 top) {
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i) {
         const u32 firstChild = CHILD_PIECE + i * CHILDREN_PER_PIECE;
         if (!Child(firstChild)) continue;
-        for (u32 iconIndex = 0; pass == APPLY && iconIndex < CHILDREN_PER_PIECE; ++iconIndex)
+        for (u32 iconIndex = 0; mode == FRAME_PLACE && iconIndex < CHILDREN_PER_PIECE; ++iconIndex)
             if (const FrameId image = Child(firstChild + iconIndex))
                 FrameSetRect(
                     image,
@@ -291,7 +287,7 @@ f32 CSummary::LayOut(f32 width, LayoutPass pass, f32 top) {
     if (const FrameId codeButton = Child(CHILD_CODE); codeButton && FrameIsShown(codeButton)) {
         const Coord2f size = FrameCalcSize(codeButton);
         usedHeight += halfLine;
-        if (pass == APPLY) FrameSetRect(codeButton, {0, top - usedHeight - size.y}, size);
+        if (mode == FRAME_PLACE) FrameSetRect(codeButton, {0, top - usedHeight - size.y}, size);
         usedHeight += size.y + GAP;
     }
     return usedHeight;

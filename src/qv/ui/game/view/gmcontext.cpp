@@ -13,8 +13,6 @@
 #include "qv/ui/game/social/person.h"
 #include <optional>
 
-static constexpr u32 OWN_PARTY = 0;
-
 static std::optional<GmContext> s_context;
 
 static void ResetWindowModules() {  // modules that store their own state
@@ -110,10 +108,9 @@ bool GmCanFocusAgent(u32 agent) {
 }
 
 void GmRecordPlayerMet(PlayerId player, FriendCategory category) {
-    constexpr const char16_t * FRIEND_NAME = nullptr;  // not in the friends list
     const char16_t * name = CharCliPlayerGetCharName(player);
     if (!name || !*name) return;
     char16_t nameWithoutSuffix[32];
     ChatCopyWithoutSuffix(nameWithoutSuffix, name, ArrayLength(nameWithoutSuffix));
-    FriendAddRecent(nameWithoutSuffix, FRIEND_NAME, category);
+    FriendAddRecent(nameWithoutSuffix, nullptr, category);  // not in the friends list
 }

@@ -157,9 +157,8 @@ void CGmMaster::ShowNextPostEffect() {
 }
 
 void CGmMaster::LogPropUnderCursor() {
-    constexpr bool NEAR_PLANE = false;
     const Coord2f cursor = GmViewPrepareCursorRay(GetView());
-    const Coord3f rayOrigin = GrTransformViewToWorldPoint(cursor.x, cursor.y, NEAR_PLANE);
+    const Coord3f rayOrigin = GrTransformViewToWorldPoint(cursor.x, cursor.y, GR_NEAR_PLANE);
     f32 distance = 25000;  // maximum distance
     u32 propIndex = 0;
     if (!MapQueryPropRay(rayOrigin, GrTransformViewToWorld(cursor.x, cursor.y), &distance, &propIndex))
@@ -172,21 +171,19 @@ void CGmMaster::LogPropUnderCursor() {
 }
 
 void CGmMaster::ExamineSelectedAgent() {
-    constexpr bool IS_MONITORED = true;
     char command[32];
     char16_t wideCommand[ArrayLength(command)];
     std::snprintf(command, sizeof command, "/.examine %u", AvSelectGetTarget());
     std::copy(std::begin(command), std::end(command), wideCommand);
     SendChatCommand(wideCommand);
-    AvCharMonitor(AvSelectGetTarget(), IS_MONITORED);
+    AvCharMonitor(AvSelectGetTarget(), true);
 }
 
 void CGmMaster::ToggleExamineMode() {
-    constexpr bool IS_MONITORED = false;
     m_isExamining = !m_isExamining;
     TArray<u32> characters;
     if (!m_isExamining) AvEnumAgents(AV_TYPE_CHAR, &characters);
-    for (const u32 agent : characters) AvCharMonitor(agent, IS_MONITORED);
+    for (const u32 agent : characters) AvCharMonitor(agent, false);
     CommPostCodedText(CHAT_NOTICE,
                       TextEncode(TEXT_PLAIN, {{TEXT_STR1, m_isExamining ? u"Examine mode enabled."
                                                                         : u"Examine mode disabled."}}));

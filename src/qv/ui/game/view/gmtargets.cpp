@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr u32 OWN_PARTY = 0;
-
 class CGmTargets final : public UiCtlInstance {
 public:
     bool HandleKey(const FrameKey & key);

@@ -329,7 +329,8 @@ void CGmView::LogInvalidFrustum() const {
     Coord3f corners[8];
     bool hasInvalidCorner = false;
     for (u32 i = 0; i < ArrayLength(corners); ++i) {
-        corners[i] = GrTransformViewToWorldPoint(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4);
+        corners[i] =
+            GrTransformViewToWorldPoint(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4 ? GR_FAR_PLANE : GR_NEAR_PLANE);
         hasInvalidCorner |= isInvalid(corners[i]);
     }
     if (!hasInvalidCorner) return;
@@ -414,15 +415,14 @@ void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
         ModelViewPop();
     }
     MapRender(render.seconds, &m_models, &m_extraModels, &m_isCleared, &m_clearColor);
-    constexpr HGrDevice DEFAULT_DEVICE = nullptr;
-    GrDeviceEndSubFrame(DEFAULT_DEVICE);
+    GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
 }
 
 void CGmView::OnRender(const FrameMsgRender &) {
     if (!m_hasCamera || !IsWorldVisible()) return;
     SetCameraTransforms();
     PostProcRender(m_models.Count(), m_models.Data(), m_extraModels.Count(), m_extraModels.Data(),
-                   m_isCleared, m_clearColor);
+                   m_isCleared ? POST_CLEAR : POST_KEEP, m_clearColor);
 }
 
 void CGmView::OnSize(const FrameMsgSize & msg) {
@@ -433,8 +433,7 @@ void CGmView::OnSize(const FrameMsgSize & msg) {
         const Coord2f summarySize = FrameCalcSize(summary, {SUMMARY_WIDTH_FRACTION * msg.size.x, msg.size.y});
         FrameSetRect(summary, {(msg.size.x - summarySize.x) / 2, top - summarySize.y}, summarySize);
     }
-    constexpr HGrDevice DEFAULT_DEVICE = nullptr;
-    const bool isWindowed = GrDeviceGetMode(DEFAULT_DEVICE) == GR_MODE_WINDOWED;
+    const bool isWindowed = GrDeviceGetMode(GR_DEFAULT_DEVICE) == GR_MODE_WINDOWED;
     FrameSetForm(Id(), isWindowed ? u"GmView-Windowed" : u"GmView-FullScreen");
 }
 

@@ -135,11 +135,10 @@ void CGmView::OnFocusChanged(const FocusChanged & focus) {
 
 void CGmView::EnterDeadState() {
     constexpr f32 FADE_SECONDS = 4, TINT_AMOUNT = 0, SATURATION = 0.4f;
-    constexpr u32 WHITE = 0xFFFFFFFF;
     if (CamGetMode(CAM_MODE_DEAD)) return;
     CamSetMode(CAM_MODE_DEAD, true);
     if (m_isObserver) return;
-    PostProcSetColor(TINT_AMOUNT, WHITE, SATURATION);
+    PostProcSetColor(TINT_AMOUNT, UI_WHITE, SATURATION);
     PostProcEffectsBegin(FADE_SECONDS);
     PlayUiSound(DEATH_SOUND);
 }

@@ -15,6 +15,7 @@
 #include "qv/guild/gldclitown.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -160,9 +161,8 @@ class CWorldArrow final : public UiCtlInstance {
 public:
     static constexpr f32 SIDE = 32;
     void SetAngle(f32 angle) {
-        constexpr u32 WHITE = 0xFFFFFFFF;
         constexpr Rect2f WHOLE_TEXTURE = {0, 0, 1, 1};
-        m_arrow->Add({SIDE / 2, SIDE / 2}, SIDE / 2, WHITE, WHOLE_TEXTURE, angle);
+        m_arrow->Add({SIDE / 2, SIDE / 2}, SIDE / 2, UI_WHITE, WHOLE_TEXTURE, angle);
         m_arrow->UpdateModel();
     }
 

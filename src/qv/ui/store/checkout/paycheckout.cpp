@@ -75,7 +75,7 @@ bool FillShopCart(GcShopCart * shopCart) {
         shopCart->codes[shopCart->count] = StoreProductCode(entry.product);
         shopCart->counts[shopCart->count++] = entry.count;
     }
-    return hasAllCounts;  // false: the player has not entered an amount for each product
+    return hasAllCounts;
 }
 
 }  // namespace

@@ -129,7 +129,7 @@ f32 PayForm::GetRowHeight(const Row & row, f32 width) const {
                                 : MIN_ROW_HEIGHT;
 }
 
-f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
+f32 PayForm::LayOut(const Coord2f & size, FrameLayoutMode mode) const {
     const bool hasRules =
         std::any_of(m_rows.begin(), m_rows.end(), [](const Row & row) { return row.isRule; });
     const f32 prefixWidth = GetPrefixControlWidth(), fieldLeft = prefixWidth + GetLabelWidth() + GAP,
@@ -141,7 +141,7 @@ f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
         const f32 height = GetRowHeight(row, row.isRule ? RULE_WIDTH : width),
                   bottom = size.y - usedHeight - height;
         usedHeight += height + GAP;
-        if (isMeasuring) continue;
+        if (mode == FRAME_MEASURE) continue;
         if (row.isRule) {
             FrameSetRect(Child(row.code), {size.x - RULE_WIDTH, bottom}, {RULE_WIDTH, height});
         } else if (row.children.empty()) {
@@ -168,11 +168,11 @@ f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
 void PayForm::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 DEFAULT_WIDTH = 360;
     const f32 width = measure.limit.x ? measure.limit.x : DEFAULT_WIDTH;
-    measure.size = {width, LayOut({width, 0}, MEASURE_ONLY)};
+    measure.size = {width, LayOut({width, 0}, FRAME_MEASURE)};
     SkipBaseProc();
 }
 
-void PayForm::OnSize(const FrameMsgSize & msg) { LayOut(msg.size, PLACE_CHILDREN); }
+void PayForm::OnSize(const FrameMsgSize & msg) { LayOut(msg.size, FRAME_PLACE); }
 
 // --- drop lists
 
@@ -190,9 +190,8 @@ void PayFillUsStates(FrameId list) {
 
 void PayFillMonths(FrameId list) {
     constexpr u32 MONTHS = 12;
-    constexpr bool FULL_NAME = false;
     for (u32 month = 1; month <= MONTHS; ++month)
-        CtlDropListAddItem(list, TextEncode(ConstMonthGetName(month, FULL_NAME)), month);
+        CtlDropListAddItem(list, TextEncode(ConstMonthGetName(month)), month);
 }
 
 void PayFillNumbers(FrameId list, u32 first, u32 last) {

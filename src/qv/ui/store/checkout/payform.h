@@ -67,8 +67,7 @@ private:
     f32 GetPrefixControlWidth() const;
     f32 GetLabelWidth() const;
     f32 GetRowHeight(const Row & row, f32 width) const;
-    static constexpr bool MEASURE_ONLY = true, PLACE_CHILDREN = false;
-    f32 LayOut(const Coord2f & size, bool isMeasuring) const;  // returns the height
+    f32 LayOut(const Coord2f & size, FrameLayoutMode mode) const;  // returns the height
 
     std::vector<Row> m_rows;
 };

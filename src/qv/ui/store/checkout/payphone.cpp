@@ -320,8 +320,11 @@ private:
     void LoadProduct();
     void SelectCountry(u32 country);
     void OnQuote(const GcShopPhoneQuote & quote);
-    static constexpr bool IMMEDIATE = true, ANIMATED = false;
-    void SetTargetPositions(bool isImmediate);
+    enum Transition {
+        IMMEDIATE,
+        ANIMATED
+    };
+    void SetTargetPositions(Transition transition);
     void UpdatePositions();
 
     MathSpring2 m_positions[MOVING_CHILDREN];
@@ -408,7 +411,7 @@ void CPhonePage::OnQuote(const GcShopPhoneQuote & quote) {
 
 // --- animation
 
-void CPhonePage::SetTargetPositions(bool isImmediate) {
+void CPhonePage::SetTargetPositions(Transition transition) {
     constexpr f32 SMOOTH_SECONDS = 0.25f, MARGIN = 10, GAP = 4;
     const f32 minPageLeft = m_canSelectCountry ? MARGIN + TILE_SIZE.x + MARGIN : 0;  // right of the tiles
     // The tiles must not overlap in a low window.
@@ -426,7 +429,7 @@ void CPhonePage::SetTargetPositions(bool isImmediate) {
     }
     for (MathSpring2 & spring : m_positions) {
         spring.smoothTime = SMOOTH_SECONDS;
-        if (!isImmediate) continue;
+        if (transition == ANIMATED) continue;
         spring.value = spring.target;
         spring.velocity = {0, 0};
     }

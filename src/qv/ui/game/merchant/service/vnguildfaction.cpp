@@ -157,7 +157,6 @@ TextId CGuildFaction::GetStatusText() const {
 }
 
 void CGuildFaction::Refresh() {
-    constexpr u32 OWN_GUILD = 0;
     const GuildRecord * leader = GuildCliGetAllianceLeader();
     const CodedChar * alliance = GmEscapeMarkup(leader ? leader->name : GuildCliGetName(OWN_GUILD));
     const bool canDonate = CanDonateToAlliance() && GetFactionPoints() >= DONATION_POINTS;

@@ -234,11 +234,10 @@ void CGuildServices::Refresh() {
 
 void CGuildServices::UpdateBuyButton(u32 service) {
     constexpr TextId TEXT_ALREADY_OWNED{984};
-    constexpr bool NOT_READY = false, IS_READY = true;
-    if (m_requestedService < GUILD_SERVICES || service >= GUILD_SERVICES)
-        return SetButtonState(CHILD_BUY, NOT_READY, nullptr);
+    const bool isReady = m_requestedService >= GUILD_SERVICES && service < GUILD_SERVICES;
+    if (!isReady) return SetButtonState(CHILD_BUY, isReady, nullptr);
     const CodedChar * name = TextEncode(SERVICES[service].name);
-    SetButtonState(CHILD_BUY, IS_READY,
+    SetButtonState(CHILD_BUY, isReady,
                    IsOwned(service) ? TextEncode(TEXT_ALREADY_OWNED, {{TEXT_CODED1, name}})
                                     : GetTooExpensiveText(name, ConstGuildGetServiceCost(service)));
 }

@@ -63,7 +63,7 @@ private:
         UpdateBuyButton();
     }
     void UpdateBuyButton() {
-        constexpr u32 MIN_GUILD_RANK = 5, OWN_GUILD = 0;
+        constexpr u32 MIN_GUILD_RANK = 5;
         constexpr TextId TEXT_CAPE{1036};
         const GuildTabard * currentTabard = GuildCliGetTabard(OWN_GUILD);
         const bool isChanged = !currentTabard || std::memcmp(currentTabard, &m_tabard, sizeof m_tabard);
@@ -75,9 +75,8 @@ private:
     }
     void ToggleZoom() {
         constexpr u32 CAMERA_CAPE = 6, CAMERA_BODY = 1;
-        constexpr bool NOT_PORTRAIT = false;
         m_isZoomedIn = !m_isZoomedIn;
-        GmAgentDollSetView(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, NOT_PORTRAIT);
+        GmAgentDollSetView(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY);
     }
     void OnBuyClicked() {
         TrackRequestIfSent(CharCliGuildSetTabard(m_price, m_tabard));
@@ -101,7 +100,6 @@ void CGuildTabard::CreateChildrenForGuild() {
         CreateChildren(CHILDREN_WITHOUT_GUILD, u"VnGuildTabard-Empty");
         return;
     }
-    constexpr u32 OWN_GUILD = 0;
     const GuildTabard * currentTabard = GuildCliGetTabard(OWN_GUILD);
     const UiChild children[] = {
         // child, name in the form, proc, text, styles, class flags
@@ -122,8 +120,7 @@ void CGuildTabard::CreateChildrenForGuild() {
     FrameSetTextStyle(Child(CHILD_HELP), CONST_STYLE_HEADER_2);
     FrameSetDepth(Child(CHILD_DOLL), FRAME_DEPTH_BELOW);
     GmAgentDollSetAgent(Child(CHILD_DOLL), CharCliAgentGetControlled());
-    constexpr bool NOT_PORTRAIT = false;
-    GmAgentDollSetView(Child(CHILD_DOLL), CAMERA_BODY, NOT_PORTRAIT);
+    GmAgentDollSetView(Child(CHILD_DOLL), CAMERA_BODY);
     GmGoldSetAmount(Child(CHILD_PRICE), m_price);
     currentTabard ? UpdatePreview() : ShuffleTabard();
 }

@@ -279,7 +279,6 @@ class CPatterns final : public CPicker {
                          TOTAL_VARIANTS;
     }
     void WriteTo(GuildTabard * tabard) const override {
-        constexpr u32 OWN_GUILD = 0;
         const GuildTabard * currentTabard = GuildCliGetTabard(OWN_GUILD);
         tabard->pattern = m_variantIndex / GUILD_PATTERN_VARIANTS;
         tabard->variant = m_variantIndex % GUILD_PATTERN_VARIANTS;

@@ -156,8 +156,7 @@ void CUnlockHero::OnCreate(FrameParam param) {
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameSetTextStyle(Child(CHILD_PROFESSION), CONST_STYLE_HEADER_1);
     CtlTextSetColor(Child(CHILD_POINTS), UI_CREAM);
-    constexpr bool CAN_TURN = true, HAS_CURSOR = true;
-    GmDollSetCamera(Child(CHILD_DOLL), CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
+    GmDollSetCamera(Child(CHILD_DOLL), DOLL_TURNS_WITH_CURSOR, DOLL_VIEW_BODY);
     Listen<ServiceHeroes>(&CUnlockHero::OnHeroesOffered);
     Listen<StatChanged>(&CUnlockHero::Refresh);
     Refresh();
@@ -220,7 +219,7 @@ void CUnlockHero::SelectHero(u32 hero) {
         const auto & [modelFile, dyeOrClass] = heroOffer.model;  // without a file: a character class
         // At the origin. The model and its scale are not needed.
         const HandleOwner<HComposite> body(
-            modelFile ? CpsCreateMonster(modelFile, dyeOrClass, {}, nullptr, nullptr)
+            modelFile ? CpsCreateMonster(modelFile, dyeOrClass, {})
                       : CpsCreateMonsterById(NO_AGENT, dyeOrClass, {}, nullptr, nullptr));
         GmDollSetComposite(Child(CHILD_DOLL), body);
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(heroData.nameText));
