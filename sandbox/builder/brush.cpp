@@ -119,10 +119,10 @@ void Brush::FillPolygon(std::initializer_list<Point> corners, const Gradient & g
 }
 
 void Brush::StrokeLine(std::initializer_list<Point> points, const Color & color, f64 width,
-                       bool isClosed) const {
+                       LineEnds ends) const {
     cairo_new_path(m_cairo);
     for (const Point & point : points) cairo_line_to(m_cairo, point.x, point.y);
-    if (isClosed) cairo_close_path(m_cairo);
+    if (ends == CLOSED_LINE) cairo_close_path(m_cairo);
     SetColor(m_cairo, color);
     cairo_set_line_width(m_cairo, width);
     cairo_set_line_cap(m_cairo, CAIRO_LINE_CAP_ROUND);

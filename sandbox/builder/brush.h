@@ -42,7 +42,10 @@ struct PanelStyle {
     bool isOpenBottom = false;
 };
 
-constexpr bool CLOSED_LINE = true;  // isClosed of Brush::StrokeLine
+enum LineEnds : u32 {
+    OPEN_LINE,
+    CLOSED_LINE
+};
 
 class Brush {
 public:
@@ -65,7 +68,7 @@ public:
 
     void FillPolygon(std::initializer_list<Point> corners, const Gradient & gradient) const;
     void StrokeLine(std::initializer_list<Point> points, const Color & color, f64 width,
-                    bool isClosed = false) const;
+                    LineEnds ends = OPEN_LINE) const;
     void FillCircle(const Point & centre, f64 radius, const Gradient & gradient) const;
     void StrokeCircle(const Point & centre, f64 radius, const Gradient & gradient, f64 width = 1) const;
     // fades out towards the radius

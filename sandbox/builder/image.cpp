@@ -85,13 +85,13 @@ static u32 ToTexel(const Color & color, f32 dither) {
     return argb;
 }
 
-Image ImagePaint(u32 width, u32 height, const std::function<Color(f32 u, f32 v)> & paint, bool isDithered) {
+Image ImagePaint(u32 width, u32 height, const std::function<Color(f32 u, f32 v)> & paint, ImageNoise noise) {
     Image image = {width, height, {}};
     for (u32 y = 0; y < height; ++y)
         for (u32 x = 0; x < width; ++x)
             image.argb.push_back(ToTexel(paint((static_cast<f32>(x) + 0.5f) / static_cast<f32>(width),
                                                (static_cast<f32>(y) + 0.5f) / static_cast<f32>(height)),
-                                         isDithered ? HashFraction(x, y, 7) : 0.5f));
+                                         noise == IMAGE_DITHERED ? HashFraction(x, y, 7) : 0.5f));
     return image;
 }
 
@@ -130,7 +130,6 @@ static void PreserveAlphaCoverage(const Image & image, ImgBits levelPixels, u32 
 TArray<u8> ImageEncode(const Image & image, ImageKind kind) {
     constexpr GrFormat UNCOMPRESSED = GR_FORMAT_ARGB8888;
     constexpr u32 PROVIDED_LEVELS = 1, ALL_LEVELS = 0, NO_FLAGS = 0;
-    constexpr u32 * NO_PALETTE = nullptr;
     constexpr f32 SHARPNESS = 1;
     const Coord2u dims = {image.width, image.height};
     const u32 levels = kind == IMAGE_SINGLE_LEVEL ? 1 : ImgCalcLevelCount(dims);
@@ -138,16 +137,18 @@ TArray<u8> ImageEncode(const Image & image, ImageKind kind) {
     TArray<u8> file;
     std::memcpy(levelPixels[0], image.argb.data(), image.argb.size() * sizeof(u32));
     if (levels > 1)
-        GrImageBuildMips(levelPixels, NO_PALETTE, UNCOMPRESSED, dims, PROVIDED_LEVELS, ALL_LEVELS, SHARPNESS);
+        GrImageBuildMips(levelPixels, IMG_NO_PALETTE, UNCOMPRESSED, dims, PROVIDED_LEVELS, ALL_LEVELS,
+                         SHARPNESS);
     if (kind == IMAGE_COMPRESSED) {
         const GrFormat format = ChooseBlockFormat(image);
         if (format == GR_FORMAT_DXT1) PreserveAlphaCoverage(image, levelPixels, levels);
         const ImgBits blocks = GrImageAlloc(format, dims, ALL_LEVELS);
-        GrImageBlt(blocks, NO_PALETTE, format, levelPixels, NO_PALETTE, UNCOMPRESSED, dims, levels, NO_FLAGS);
-        GrImageEncode(&file, u"ytex", blocks, NO_PALETTE, format, dims, levels);
+        GrImageBlt(blocks, IMG_NO_PALETTE, format, levelPixels, IMG_NO_PALETTE, UNCOMPRESSED, dims, levels,
+                   NO_FLAGS);
+        GrImageEncode(&file, u"ytex", blocks, IMG_NO_PALETTE, format, dims, levels);
         GrImageFree(blocks);
     } else {
-        GrImageEncode(&file, u"dds", levelPixels, NO_PALETTE, UNCOMPRESSED, dims, levels);
+        GrImageEncode(&file, u"dds", levelPixels, IMG_NO_PALETTE, UNCOMPRESSED, dims, levels);
     }
     GrImageFree(levelPixels);
     return file;

@@ -53,10 +53,13 @@ private:
     cairo_t * m_cairo;
 };
 
-constexpr bool IMAGE_NOT_DITHERED = false;  // isDithered of ImagePaint
-// u, v: centre of a texel, 0 to 1 from the top left. isDithered: with noise, to hide the steps of smooth gradients
+enum ImageNoise : u8 {
+    IMAGE_NOT_DITHERED,
+    IMAGE_DITHERED,  // hides the steps of smooth gradients
+};
+// u, v: centre of a texel, 0 to 1 from the top left
 Image ImagePaint(u32 width, u32 height, const std::function<Color(f32 u, f32 v)> & paint,
-                 bool isDithered = true);
+                 ImageNoise noise = IMAGE_DITHERED);
 
 enum ImageKind : u8 {
     IMAGE_SINGLE_LEVEL,  // uncompressed, no mipmaps: interface

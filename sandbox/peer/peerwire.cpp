@@ -82,7 +82,6 @@ static Bytes DeriveCipherKey(const Bytes & material) {
     u32 words[5] = {}, state[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
     for (usize k = 0; k < material.size(); ++k) words[k % 20 / 4] ^= u32{material[k]} << k % 4 * 8;
     const auto rotate = [](u32 value, u32 bits) { return value << bits | value >> (32 - bits); };
-    // Five rounds of SHA-1.
     for (const u32 word : words) {
         const u32 mixed = (state[1] & state[2]) | (~state[1] & state[3]);
         const u32 next = rotate(state[0], 5) + mixed + state[4] + 0x5A827999 + word;

@@ -64,11 +64,10 @@ void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 varian
         }
     }
     constexpr u32 NO_FLAGS = 0;
-    constexpr u32 * NO_PALETTE = nullptr;
-    GrImageBlt(blocks, NO_PALETTE, GR_FORMAT_DXT3, pixels, NO_PALETTE, GR_FORMAT_ARGB8888, DIMS, LEVELS,
-               NO_FLAGS);
+    GrImageBlt(blocks, IMG_NO_PALETTE, GR_FORMAT_DXT3, pixels, IMG_NO_PALETTE, GR_FORMAT_ARGB8888, DIMS,
+               LEVELS, NO_FLAGS);
     TArray<u8> file, bloated;
-    if (!GrImageEncode(&file, u"yttx", blocks, NO_PALETTE, GR_FORMAT_DXT3, DIMS, LEVELS) ||
+    if (!GrImageEncode(&file, u"yttx", blocks, IMG_NO_PALETTE, GR_FORMAT_DXT3, DIMS, LEVELS) ||
         !TrnBloatTileFile(file.Count(), file.Data(), &bloated))
         ContentFail(location.file, location.line, "the ground texture cannot be written");
     GrImageFree(pixels);

@@ -32,7 +32,7 @@ static std::string UnescapeLineFeeds(std::string text) {
 static std::vector<u32> ParseIds(const std::string & lineText, const std::string & file, u32 line) {
     const usize tab = lineText.find('\t');
     std::istringstream in(tab == std::string::npos ? "" : lineText.substr(0, tab));
-    std::vector<u32> ids;  // such as "12,20-25"
+    std::vector<u32> ids;
     for (std::string range; std::getline(in, range, ',') || ids.empty();) {
         u32 first = 0, last = 0;
         i32 parsedChars = 0;

@@ -31,9 +31,8 @@ static Image PaintStrands(const std::vector<Color> & colors, const FurStrands & 
 }
 
 Fur::Fur(const SdfModel & model, const Mesh & coat, const std::vector<Color> & colors,
-         const SdfModel * strandSurface, const FurStrands & strands)
-    : m_model(model), m_strandSurface(strandSurface ? *strandSurface : model), m_coat(coat),
-      m_colorCount(static_cast<f32>(colors.size())) {
+         const FurStrands & strands)
+    : m_model(model), m_coat(coat), m_colorCount(static_cast<f32>(colors.size())) {
     mesh.baseImage = PaintStrands(colors, strands);
 }
 
@@ -56,9 +55,8 @@ void Fur::AddTuft(const Tuft & tuft) {
     for (u32 i = 1; i < 3; ++i) {
         const Coord3f previous = i == 1 ? root : spine[1],
                       direction = i == 1 ? strandDirection : Normalize(spine[1] - root);
-        const Coord3f next = previous + direction * (tuft.length / 2), up = m_strandSurface.Normal(next);
-        const f32 height =
-            m_strandSurface.Distance(next) - tuft.tipHeight * tuft.length * (i == 1 ? 0.3f : 1);
+        const Coord3f next = previous + direction * (tuft.length / 2), up = m_model.Normal(next);
+        const f32 height = m_model.Distance(next) - tuft.tipHeight * tuft.length * (i == 1 ? 0.3f : 1);
         spine[i] = next - up * Clamp(height, -tuft.length * 0.4f, tuft.length * 0.4f);
     }
     Mesh quad = MeshGrid(

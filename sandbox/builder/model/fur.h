@@ -10,10 +10,9 @@ struct FurStrands {
 
 class Fur {
 public:
-    // colors: available tuft colours; coat: the model's mesh, for bone weights;
-    // strandSurface: what the strands lie on, if this is not the model
+    // colors: available tuft colours; coat: the model's mesh, for bone weights
     Fur(const SdfModel & model, const Mesh & coat, const std::vector<Color> & colors,
-        const SdfModel * strandSurface = nullptr, const FurStrands & strands = {});
+        const FurStrands & strands = {});
 
     struct Tuft {
         Coord3f origin;  // the tuft grows where a ray from here along `normal` leaves the model
@@ -32,7 +31,6 @@ public:
 
 private:
     const SdfModel & m_model;
-    const SdfModel & m_strandSurface;
     const Mesh & m_coat;
     const f32 m_colorCount;
 };

@@ -58,11 +58,11 @@ Color RockColor(const SurfacePoint & point, const Color & color) {
            (SurfaceLight(point) * (0.66f + 0.68f * Grain(point.position * 0.22f)));
 }
 
-Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSize, bool isRound) {
+Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSize, MasonryShape shape) {
     const Coord3f & p = point.position;
     const f32 rowPosition = (-p.z + 500) / (stoneSize * 0.55f), rowIndex = std::floor(rowPosition);
     const bool isTop = std::fabs(point.normal.z) > 0.8f;
-    const f32 horizontalPosition = isRound ? std::atan2(p.x, p.y) * std::hypot(p.x, p.y)
+    const f32 horizontalPosition = shape == ROUND_MASONRY ? std::atan2(p.x, p.y) * std::hypot(p.x, p.y)
                                    : std::fabs(point.normal.x) > std::fabs(point.normal.y) ? p.y
                                                                                            : p.x;
     const f32 columnPosition = horizontalPosition / stoneSize + 0.5f * std::fmod(rowIndex, 2.0f) +

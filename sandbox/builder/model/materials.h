@@ -21,10 +21,13 @@ Color MetalColor(const SurfacePoint & point, const Color & color);
 Color WoodColor(const SurfacePoint & point, const Color & color, const Coord3f & grainDirection);
 Color RockColor(const SurfacePoint & point, const Color & color);
 
-constexpr bool ROUND_MASONRY = true;
-
-// Stones in courses. isRound: courses run around the z axis
-Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSize, bool isRound = false);
+enum MasonryShape : u32 {
+    STRAIGHT_MASONRY,
+    ROUND_MASONRY,  // the courses run around the z axis
+};
+// Stones in courses.
+Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSize,
+                   MasonryShape shape = STRAIGHT_MASONRY);
 constexpr Color STONE = {0.50f, 0.48f, 0.46f}, SANDSTONE = {0.70f, 0.57f, 0.38f};
 
 // for a mesh that follows a single bone

@@ -115,8 +115,12 @@ f32 SignedDoubleArea(const auto & a, const auto & b, const auto & c) {
 
 // Rasterizes a triangle. Calls each(x, y, depth, interpolate) for each sample where it is nearer than depthAt(x, y).
 // interpolate(member) returns the value of a corner's member at that sample.
+enum VisibleSides {
+    FRONT_SIDE,
+    BOTH_SIDES
+};
 template <class N, class F>
-void RasterizeTriangle(const View & view, const Vertex (&corners)[3], bool isTwoSided, const N & depthAt,
+void RasterizeTriangle(const View & view, const Vertex (&corners)[3], VisibleSides sides, const N & depthAt,
                        const F & each) {
     Coord2f p[3];
     f32 size[3], depths[3];
@@ -127,7 +131,7 @@ void RasterizeTriangle(const View & view, const Vertex (&corners)[3], bool isTwo
         p[i] = view.ToScreen(corners[i].position);
     }
     const f32 area = SignedDoubleArea(p[0], p[1], p[2]);
-    if (std::fabs(area) < 1e-7f || (!isTwoSided && (area > 0) == view.isMirrored)) return;
+    if (std::fabs(area) < 1e-7f || (sides == FRONT_SIDE && (area > 0) == view.isMirrored)) return;
     // the first row or column whose centre is beyond the value
     const auto firstBeyond = [](f32 value, u32 side) {
         return static_cast<u32>(Clamp(std::ceil(value - 0.5f), 0, static_cast<f32>(side)));
@@ -243,8 +247,8 @@ RenderJob::SampleBuffer RenderJob::RasterizeView(const View & view) const {
     ForEachTriangle(view, [&](const RenderMaterial * material, const Vertex(&corners)[3]) {
         const u32 level = material ? ChooseMipLevel(material->texture, view, corners) : 0;
         const auto depthAt = [&](u32 x, u32 y) { return sampleAt(x, y).depth; };
-        RasterizeTriangle(view, corners, material && material->isAlphaTested, depthAt,
-                          [&](u32 x, u32 y, f32 depth, const auto & interpolate) {
+        RasterizeTriangle(view, corners, material && material->isAlphaTested ? BOTH_SIDES : FRONT_SIDE,
+                          depthAt, [&](u32 x, u32 y, f32 depth, const auto & interpolate) {
                               if (view.isMirrored && view.eye.z + view.ViewDirection(x, y).z / depth < 0)
                                   return;  // below the water
                               PixelSample sample = {
@@ -273,8 +277,7 @@ void RenderJob::RenderShadowMap() {
     m_shadowMap.resize(usize{side} * side);
     const auto depthAt = [&](u32 x, u32 y) -> f32 & { return m_shadowMap[usize{y} * side + x]; };
     ForEachTriangle(m_sunView, [&](const RenderMaterial * material, const Vertex(&corners)[3]) {
-        constexpr bool IS_TWO_SIDED = true;
-        RasterizeTriangle(m_sunView, corners, IS_TWO_SIDED, depthAt,
+        RasterizeTriangle(m_sunView, corners, BOTH_SIDES, depthAt,
                           [&](u32 x, u32 y, f32 depth, const auto & interpolate) {
                               if (material && material->isAlphaTested &&
                                   material->texture.Sample(interpolate(&Vertex::uv), 1).a < 0.5f)

@@ -13,8 +13,8 @@ RenderTexture RenderTextureFromImage(u8 ** image, GrFormat format, Coord2u dims,
     RenderTexture texture = {dims, {}};
     const ImgBits argb = GrImageAlloc(GR_FORMAT_ARGB8888, dims, levels);
     constexpr u32 NO_FLAGS = 0;
-    constexpr u32 * NO_PALETTE = nullptr;
-    GrImageBlt(argb, NO_PALETTE, GR_FORMAT_ARGB8888, image, NO_PALETTE, format, dims, levels, NO_FLAGS);
+    GrImageBlt(argb, IMG_NO_PALETTE, GR_FORMAT_ARGB8888, image, IMG_NO_PALETTE, format, dims, levels,
+               NO_FLAGS);
     for (u32 level = 0; level < levels; ++level) {
         const Coord2u levelDims = ImgCalcLevelDims(dims, level);
         std::vector<u32> & texels = texture.levels.emplace_back(usize{levelDims.x} * levelDims.y);
@@ -30,7 +30,7 @@ RenderTexture RenderTextureRead(u32 fileId) {
     GrFormat format;
     Coord2u dims;
     u32 levels;
-    if (!GrImageDecode(file.data(), file.size(), &image, nullptr, &format, &dims, &levels))
+    if (!GrImageDecode(file.data(), file.size(), &image, IMG_NO_PALETTE, &format, &dims, &levels))
         ContentFail("renderer", 0, "%u is not an image", fileId);
     RenderTexture texture = RenderTextureFromImage(image, format, dims, levels);
     GrImageFree(image);

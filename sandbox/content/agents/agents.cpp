@@ -34,19 +34,28 @@ static Color ShadowColor(f32 u, f32 v) {
     return GreyColor(SmoothStep(1, 0.74f, std::hypot((u - 0.51f) / 0.485f, (v - 0.5f) / 0.485f)));
 }
 
-static Color TargetRingColor(f32 u, f32 v, bool isHostile) {
+enum RingKind {
+    FRIENDLY,
+    HOSTILE
+};
+static Color TargetRingColor(f32 u, f32 v, RingKind kind) {
     const f32 x = u - 0.5f, y = v - 0.5f, distance = std::hypot(x, y) * 2, angle = std::atan2(y, x);
     const f32 band = SmoothStep(0.05f, 0.02f, std::fabs(distance - 0.86f)),
               halo = 0.35f * SmoothStep(0.3f, 0, std::fabs(distance - 0.86f));
-    const f32 teeth = isHostile ? SmoothStep(0.12f, 0.08f, std::fabs(distance - 0.74f)) *
-                                      SmoothStep(0.6f, 0.75f, std::cos(angle * 4))
-                                : 0;
+    const f32 teeth = kind == HOSTILE ? SmoothStep(0.12f, 0.08f, std::fabs(distance - 0.74f)) *
+                                            SmoothStep(0.6f, 0.75f, std::cos(angle * 4))
+                                      : 0;
     return GreyColor(1, std::min(std::max({band, halo * SmoothStep(1, 0.95f, distance), teeth}), 1.0f));
 }
 
 // The trail of a weapon: a bright edge at the tip, and thin streaks that fade towards the hilt. u: along the
 // movement; v: from the tip to the hilt.
-static Color WeaponTrailColor(f32 u, f32 v, bool isFire) {
+enum TrailKind {
+    PLAIN,
+    FIRE
+};
+static Color WeaponTrailColor(f32 u, f32 v, TrailKind kind) {
+    const bool isFire = kind == FIRE;
     const f32 streaks =
         SmoothStep(0.4f, 0.75f, FractalNoise(u, v * (isFire ? 0.6f : 2), 4, 3, isFire ? 5 : 9));
     const f32 edge = SmoothStep(0, 0.05f, v) * SmoothStep(0.25f, 0.08f, v),
@@ -96,7 +105,6 @@ void ContentWriteAll() {
     constexpr u32 HEALTH_BAR_FILE = 95099, POINTER_FILE = 104587, SHADOW_FILE = 9087,
                   HOSTILE_RING_FILE = 9089, FRIENDLY_RING_FILE = 9091, WEAPON_TRAIL_FILE = 9192,
                   FIRE_TRAIL_FILE = 85014, FOOTPRINT_FILE = 87548, FOOTPRINT_NORMAL_FILE = 191423;
-    constexpr bool HOSTILE = true, FRIENDLY = false, FIRE = true, PLAIN = false;
     ImageWrite(HEALTH_BAR_FILE, ImagePaint(256, 128, HealthBarColor));
     ImageWrite(POINTER_FILE, ImagePaint(64, 64, PointerColor));
     ImageWrite(SHADOW_FILE, ImagePaint(64, 64, ShadowColor));

@@ -62,9 +62,13 @@ void PaintIconBackground(const Brush & brush, const Gradient & face) {
     brush.StrokeRect(brush.Bounds().Inset(1), BRONZE_RIM, 3);
 }
 
-constexpr bool UPWARDS = true, DOWNWARDS = false;  // isUp of PaintChevrons
+enum Direction {
+    UPWARDS,
+    DOWNWARDS
+};
 
-void PaintChevrons(const Brush & brush, bool isUp, const Gradient & gradient) {  // two chevrons
+void PaintChevrons(const Brush & brush, Direction direction, const Gradient & gradient) {  // two chevrons
+    const bool isUp = direction == UPWARDS;
     for (const f64 y : {20.0, 32.0}) {
         const f64 tip = isUp ? y : y + 12, ends = isUp ? y + 12 : y;
         brush.FillPolygon({{12, ends}, {28, tip}, {44, ends}, {44, ends + 7}, {28, tip + 7}, {12, ends + 7}},

@@ -40,11 +40,15 @@ void PaintPage(const Brush & brush, i32 spineSide, u32 seed) {
         brush.FillRect({outerX + x, 3, 0.6, BOOK_PAGE_DIMS.y - 6.0}, Fade(SEPIA, 0.5f));
 }
 
-constexpr bool RIGHT_TAB = true, LEFT_TAB = false;  // isRight of PaintTab
+enum TabSide {
+    LEFT_TAB,
+    RIGHT_TAB
+};
 
 // A leather tab with an icon, which sticks out of the book.
-void PaintTab(const Brush & brush, u32 state, bool isRight,
+void PaintTab(const Brush & brush, u32 state, TabSide side,
               const std::function<void(const Point &, const Gradient &)> & paintIcon) {
+    const bool isRight = side == RIGHT_TAB;
     const Box tab = {isRight ? 0.0 : 8.0, 3, 55, 29};
     const Gradient face = state == BOOK_BUTTON_PRESSED ? Gradient{Hex(0x3A2412), Hex(0x5A3A1F)} : LEATHER;
     brush.Shadow(tab, 3, 0.5, 6);
@@ -80,9 +84,13 @@ void PaintScrollArrow(const Brush & brush, u32 cell) {
                       Gradient{offsetY > 0 ? SEPIA : FAINT_INK});
 }
 
-constexpr bool LEFT_PAGE = true, RIGHT_PAGE = false;  // isLeft of PaintFold
+enum PageSide {
+    LEFT_PAGE,
+    RIGHT_PAGE
+};
 
-void PaintFold(const Brush & brush, bool isLeft) {  // shaded towards one side
+void PaintFold(const Brush & brush, PageSide side) {  // shaded towards one side
+    const bool isLeft = side == LEFT_PAGE;
     for (f64 x = 0; x < 128; ++x) {
         const f32 distance = static_cast<f32>(isLeft ? x : 127 - x) / 128;
         const f32 brightness = SmoothStep(0.02f, 0.10f, distance) * SmoothStep(0.30f, 0.10f, distance);

@@ -143,8 +143,7 @@ LayerColors PaintShell(const Shell & shell, const SurfacePoint & point) {
 
 // Bristles that stand out from the legs and the abdomen.
 Mesh MakeBristles(const SdfModel & spider, const Shell & shell, const Mesh & body) {
-    constexpr SdfModel * NO_OTHER_SURFACE = nullptr;
-    Fur fur(spider, body, {shell.dark * 0.9f, shell.light * 0.9f}, NO_OTHER_SURFACE,
+    Fur fur(spider, body, {shell.dark * 0.9f, shell.light * 0.9f},
             {.contrast = 0.3f, .tipBrightness = 0.1f, .taper = 0.95f});
     const Skeleton & skeleton = GetSkeleton();
     for (u32 leg = 0; leg < LEGS; ++leg) {

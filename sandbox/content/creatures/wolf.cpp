@@ -201,8 +201,7 @@ Mesh MakeTufts(const SdfModel & wolf, const Pelt & pelt, const Mesh & coat) {
     const auto colorAt = [](f32 downwards) {
         return static_cast<u32>(std::lround((Clamp(downwards, -1, 1) + 1) / 2 * (COLORS - 1)));
     };
-    constexpr SdfModel * NO_OTHER_SURFACE = nullptr;
-    Fur fur(wolf, coat, colors, NO_OTHER_SURFACE, {.contrast = 0.26f, .tipBrightness = 0.25f, .taper = 0.8f});
+    Fur fur(wolf, coat, colors, {.contrast = 0.26f, .tipBrightness = 0.25f, .taper = 0.8f});
     for (i32 row = -6; row <= 7; ++row) {
         const f32 y = static_cast<f32>(row) * 4.4f, mane = SmoothStep(2, 14, y);
         const i32 tuftsPerSide = mane > 0.4f ? 4 : 2;

@@ -70,10 +70,13 @@ private:
         cairo_set_line_width(m_cairo, width);
         cairo_stroke(m_cairo);
     }
-    static constexpr bool KEEP_PATH = true;  // for a stroke after the fill
-    void FillPath(const Color & color, bool keepsPath = false) {
+    enum PathUse {
+        CLOSE_PATH,
+        KEEP_PATH  // for a stroke after the fill
+    };
+    void FillPath(const Color & color, PathUse use = CLOSE_PATH) {
         cairo_set_source_rgba(m_cairo, color.r, color.g, color.b, color.a);
-        if (keepsPath)
+        if (use == KEEP_PATH)
             cairo_fill_preserve(m_cairo);
         else
             cairo_fill(m_cairo);

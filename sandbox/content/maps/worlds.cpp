@@ -164,10 +164,10 @@ private:
 // --- drawing
 
 static Image PaintImage(u32 width, u32 height, const std::function<Color(f32 x, f32 y)> & colorAt,
-                        bool isDithered = true) {
+                        ImageNoise noise = IMAGE_DITHERED) {
     const f32 floatWidth = static_cast<f32>(width), floatHeight = static_cast<f32>(height);
     return ImagePaint(
-        width, height, [&](f32 u, f32 v) { return colorAt(u * floatWidth, v * floatHeight); }, isDithered);
+        width, height, [&](f32 u, f32 v) { return colorAt(u * floatWidth, v * floatHeight); }, noise);
 }
 
 // Distance of each texel from the coast.

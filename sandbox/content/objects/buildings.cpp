@@ -36,6 +36,11 @@ f32 EdgeMask(f32 value, f32 halfWidth) {
 }
 
 // A ground floor of stone, upper floors of timber and plaster that project, and a steep roof along x.
+enum OpeningLayer {
+    BASE_LAYER,
+    GLOW_LAYER
+};
+
 class House {
 public:
     struct Style {
@@ -76,7 +81,7 @@ private:
     Mesh BuildOpenings() const;
     static Color WindowTexel(f32 u, f32 v, bool isLit, bool isGlow);
     Color DoorTexel(f32 u, f32 v) const;
-    Image PaintOpenings(bool isGlow) const;
+    Image PaintOpenings(OpeningLayer layer) const;
     Color ColorAt(const SurfacePoint & point) const;
     Color GroundFloorColor(const SurfacePoint & point) const;
     Color UpperFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const;
@@ -148,7 +153,6 @@ struct TexturePart {
 constexpr TexturePart DOOR_PART = {0, 0, 0.5f, 1}, DARK_WINDOW_PART = {0.5f, 0, 1, 0.5f},
                       LIT_WINDOW_PART = {0.5f, 0.5f, 1, 1}, SHUTTER_PART = {0.02f, 0.28f, 0.3f, 0.72f},
                       SILL_PART = {0.52f, 0.47f, 0.98f, 0.5f};
-constexpr bool BASE_LAYER = false, GLOW_LAYER = true;
 
 // x, height: from the centre, in units. Each pane reflects a slightly different part of the sky.
 Color WindowPaneColor(f32 x, f32 height, f32 halfWidth, bool isLit) {
@@ -219,7 +223,8 @@ Color House::DoorTexel(f32 u, f32 v) const {
            (0.75f + 0.25f * SmoothStep(0, 4, x + DOOR_HALF_WIDTH));
 }
 
-Image House::PaintOpenings(bool isGlow) const {
+Image House::PaintOpenings(OpeningLayer layer) const {
+    const bool isGlow = layer == GLOW_LAYER;
     return ImagePaint(256, 256, [=, this](f32 u, f32 v) {
         if (u > 0.5f) return WindowTexel(2 * u - 1, v < 0.5f ? 2 * v : 2 * v - 1, v > 0.5f, isGlow);
         return isGlow ? Color{0, 0, 0} : DoorTexel(2 * u, v);

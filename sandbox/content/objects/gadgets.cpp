@@ -91,10 +91,13 @@ void WriteChest() {
 
 constexpr f32 GATE_HALF_WIDTH = 96, GATEWAY_HALF_WIDTH = 45, GATE_DEPTH = 16;
 
-constexpr bool STARTS_OPEN = true, STARTS_CLOSED = false;
+enum GateStart {
+    STARTS_CLOSED,
+    STARTS_OPEN
+};
 
 // Two pillars, an arch, and a portcullis that sinks into the ground.
-void BuildGate(ModelFile * model, bool startsOpen) {
+void BuildGate(ModelFile * model, GateStart start) {
     SdfModel frame;
     frame.Add(SdfBox(ZUp(0, 0, 62), {96, 15, 74}, 0.4f));
     frame.Subtract(SdfIntersect(SdfInfiniteCylinder(ZUp(0, 0, 62), VEC_FRONT, 44), SdfSlab(60, 140)));
@@ -128,7 +131,7 @@ void BuildGate(ModelFile * model, bool startsOpen) {
         IMAGE_NOT_DITHERED);
     MeshTransform(&bars, {}, UNROTATED, UNSCALED, MOVING_BONE);
     model->AddTexturedMesh(bars, FINISH_ALPHA_TEST);
-    WriteOpeningSequences(model, {{}, ZUp(0, 0, -106)}, 2.6f, 1.3f, startsOpen);
+    WriteOpeningSequences(model, {{}, ZUp(0, 0, -106)}, 2.6f, 1.3f, start == STARTS_OPEN);
     model->file.radii.Add({.key = 0, .radius = GATE_HALF_WIDTH + 2});
     for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(ZUp(side * 70, 0, 68), {25, 15, 68});
     model->AddCollisionBox(ZUp(0, 0, 53), {GATEWAY_HALF_WIDTH, 2, 53}, MDL_SOLID_WHEN_CLOSED);

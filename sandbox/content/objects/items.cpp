@@ -102,16 +102,20 @@ void WriteBottle() {
               FINISH_DYED);
 }
 
-constexpr bool BURNING = true, NOT_BURNING = false;
+enum ProjectileFire {
+    NOT_BURNING,
+    BURNING
+};
 
 // Projectiles point along y. sound: played at the target; 0 for sounds that the burning target makes itself
-void WriteProjectile(u32 fileId, const Mesh & mesh, Finish finish, f32 length, bool isBurning, u32 sound) {
+void WriteProjectile(u32 fileId, const Mesh & mesh, Finish finish, f32 length, ProjectileFire fire,
+                     u32 sound) {
     ModelFile model(fileId);
     model.AddTexturedMesh(mesh, finish);
     for (const f32 side : {1.0f, -1.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, 0, {side * 0.8f, -length, 0});
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, {});
     if (sound) model.AddSound(AV_SOUND_IMPACT, sound);
-    if (isBurning)
+    if (fire == BURNING)
         model.AddCloud({.material = model.AddGlowMaterial(ImagePaint(
                             32, 32,
                             [](f32 u, f32 v) {

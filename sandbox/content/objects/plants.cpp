@@ -109,7 +109,12 @@ Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32
 
 // Leaves inside the crown, in the shade of the others: one quad per sphere. Upright ones close gaps, flat ones are
 // visible from below.
-void AddInnerTwigs(Mesh * twigs, std::span<const CrownSphere> spheres, bool isUpright) {
+enum InnerTwigs {
+    INNER_TWIGS_FLAT,
+    INNER_TWIGS_UPRIGHT
+};
+void AddInnerTwigs(Mesh * twigs, std::span<const CrownSphere> spheres, InnerTwigs direction) {
+    const bool isUpright = direction == INNER_TWIGS_UPRIGHT;
     for (u32 i = 0; i < spheres.size(); ++i) {
         const f32 angle = HashFraction(i, isUpright, 17) * TWO_PI, halfSize = spheres[i].radii.x * 1.1f;
         const Coord3f side = {std::sin(angle), std::cos(angle), 0},
@@ -121,7 +126,6 @@ void AddInnerTwigs(Mesh * twigs, std::span<const CrownSphere> spheres, bool isUp
         MeshAppend(twigs, card);
     }
 }
-constexpr bool INNER_TWIGS_FLAT = false, INNER_TWIGS_UPRIGHT = true;
 
 struct TrunkRing {
     f32 height;

@@ -329,7 +329,7 @@ void AddNeckOpening(const Wearer & wearer, bool hasNeckline, Garment * garment) 
 
 }  // namespace
 
-void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * garment, bool isSmock) {
+void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * garment, CoatCut cut) {
     const Coord3f wrist = wearer.joints[BONE_HAND_R],
                   along = Normalize(wrist - wearer.joints[BONE_FOREARM_R]);
     const f32 neck = wearer.NeckHeight(), hip = wearer.HipHeight();
@@ -360,7 +360,7 @@ void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * 
          {skirt + (wearer.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
         0.1f);
     garment->model.Add(skirtModel, 0.8f);
-    if (isSmock)
+    if (cut == SMOCK)
         MakeSmock(wearer, garment);
     else if (outfit == LEATHER)
         MakeLeatherCoat(wearer, skirt, garment);

@@ -20,11 +20,13 @@ constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // otherwise the p
 }
 Mesh TradeMakeMesh(Sex sex, Trade trade, Piece piece);
 
-constexpr bool SMOCK = true;  // isSmock of ClothesMakeCoat
+enum CoatCut {
+    COAT,
+    SMOCK
+};
 
 // The base of the other garments. skirt: its length below the hips.
-void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * garment,
-                     bool isSmock = false);
+void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * garment, CoatCut cut = COAT);
 void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment);
 void HeadgearMake(const Wearer & wearer, Outfit outfit, Garment * garment);
 void HeadgearMakeForTrade(const Wearer & wearer, Trade trade, Garment * garment);

@@ -10,7 +10,7 @@ std::vector<MdlBone> PeopleMakeBones(Sex sex) {
     return bones;
 }
 
-void PeopleSetUpModel(ModelFile * model, Sex sex, u32 firstPainSound, bool isMonster) {
+void PeopleSetUpModel(ModelFile * model, Sex sex, u32 firstPainSound, SequenceSet sequences) {
     const Coord3f * joints = RIGS[sex].joints;
     for (ModelCylinder & cylinder : model->file.header.cylinders)
         cylinder = {.radius = 14, .top = sex == MALE ? 73.0f : 70.0f};
@@ -42,5 +42,5 @@ void PeopleSetUpModel(ModelFile * model, Sex sex, u32 firstPainSound, bool isMon
                 model->AddSound(AvStepKey(tile, step, foot), AV_FILE_STEP_SOUNDS + tile);
     model->AddSound(AV_SOUND_FIST, AV_FILE_FIST_SOUND);
     for (u32 i = 0; i < 4; ++i) model->AddSound(AV_SOUND_PAINS[i], firstPainSound + i);
-    SequencesWrite(PeopleMakeSequences(sex, isMonster), &model->file);
+    SequencesWrite(PeopleMakeSequences(sex, sequences == MONSTER_SEQUENCES), &model->file);
 }

@@ -4,4 +4,9 @@
 #include "sandbox/content/people/rig.h"
 
 std::vector<MdlBone> PeopleMakeBones(Sex sex);
-void PeopleSetUpModel(ModelFile * model, Sex sex, u32 firstPainSound, bool isMonster = false);
+enum SequenceSet {
+    PERSON_SEQUENCES,
+    MONSTER_SEQUENCES
+};
+void PeopleSetUpModel(ModelFile * model, Sex sex, u32 firstPainSound,
+                      SequenceSet sequences = PERSON_SEQUENCES);

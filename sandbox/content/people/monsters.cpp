@@ -23,8 +23,7 @@ void WriteMonster(u32 fileId, const SdfModel & body, const SdfModel & boneModel,
     ModelFile model(fileId, PeopleMakeBones(MALE));
     model.AddTexturedMesh(MeshMake(surface, params), FINISH_GLOWING);
     constexpr u32 SOUNDS_PER_VOICE = 10;
-    constexpr bool IS_MONSTER = true;
-    PeopleSetUpModel(&model, MALE, AV_FILE_MONSTER_SOUNDS + voiceIndex * SOUNDS_PER_VOICE, IS_MONSTER);
+    PeopleSetUpModel(&model, MALE, AV_FILE_MONSTER_SOUNDS + voiceIndex * SOUNDS_PER_VOICE, MONSTER_SEQUENCES);
     model.AddAttachPoint(AV_ATTACH_PORTRAIT, BONE_HEAD, ZUp(0, 0, 66));
     model.file.header.framingRadius = 20;
     model.Write();

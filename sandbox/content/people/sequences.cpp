@@ -33,7 +33,12 @@ Sequence SampleSequence(u32 id, f32 seconds, const Rig & rig, const std::functio
 }
 
 // Interpolates between the keys with a smooth curve; a loop continues from its last key to the first.
-PersonPose InterpolatePose(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) {
+enum Repetition {
+    PLAY_ONCE,
+    LOOP
+};
+PersonPose InterpolatePose(const std::vector<Key> & keys, f32 seconds, Repetition repetition, f32 time) {
+    const bool isLoop = repetition == LOOP;
     const i32 count = static_cast<i32>(keys.size());
     const auto keyAt = [&](i32 i) {
         if (!isLoop) return keys[static_cast<usize>(std::clamp(i, 0, count - 1))];
@@ -225,19 +230,18 @@ class SequenceMaker {
 public:
     SequenceMaker(Sex sex, std::vector<Sequence> * sequences) : m_sex(sex), m_sequences(*sequences) {}
 
-    Sequence & Add(u32 id, f32 seconds, bool isLoop, const std::vector<Key> & keys) {
+    Sequence & Add(u32 id, f32 seconds, Repetition repetition, const std::vector<Key> & keys) {
+        const bool isLoop = repetition == LOOP;
         m_sequences.push_back(SampleSequence(id, seconds, RIGS[m_sex], [&](f32 t) {
-            return InterpolatePose(keys, seconds, isLoop, isLoop ? std::fmod(t, seconds) : t);
+            return InterpolatePose(keys, seconds, repetition, isLoop ? std::fmod(t, seconds) : t);
         }));
         return m_sequences.back();
     }
     Sequence & AddLoop(u32 id, f32 seconds, const std::vector<Key> & keys) {
-        constexpr bool IS_LOOP = true;
-        return Add(id, seconds, IS_LOOP, keys);
+        return Add(id, seconds, LOOP, keys);
     }
     Sequence & AddOneShot(u32 id, f32 seconds, const std::vector<Key> & keys) {
-        constexpr bool PLAYS_ONCE = false;
-        return Add(id, seconds, PLAYS_ONCE, keys);
+        return Add(id, seconds, PLAY_ONCE, keys);
     }
 
     void AddStanding() {
@@ -298,7 +302,6 @@ public:
     }
     void AddIdle(char weaponClass, f32 seconds, const PersonPose & pose, const PersonPose & firstPose) {
         constexpr f32 SHIFT_SECONDS = 1.1f, BREATH_SECONDS = 2.1f, KEYS_PER_SECOND = 6;
-        constexpr bool IS_LOOP = true;
         std::vector<Key> keys = {{0, firstPose}, {0.3f, firstPose}};
         bool isInhaling = false;
         for (f32 time = SHIFT_SECONDS + 0.3f; time < seconds - SHIFT_SECONDS;
@@ -306,7 +309,7 @@ public:
             keys.push_back({time, isInhaling ? BreatheIn(pose) : pose});
         m_sequences.push_back(SampleSequence(
             AvSeqKey(AV_SEQ_IDLE, weaponClass), seconds, RIGS[m_sex],
-            [&](f32 t) { return InterpolatePose(keys, seconds, IS_LOOP, std::fmod(t, seconds)); },
+            [&](f32 t) { return InterpolatePose(keys, seconds, LOOP, std::fmod(t, seconds)); },
             KEYS_PER_SECOND));
     }
     static PersonPose BreatheIn(PersonPose pose) {

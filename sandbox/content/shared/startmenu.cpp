@@ -10,8 +10,8 @@ public:
     Pen(const Brush & brush, const Color & color, f64 outlineWidth, f64 offsetY)
         : m_brush(brush), m_color(color), m_outlineWidth(outlineWidth), m_offsetY(offsetY) {}
 
-    void StrokeLine(std::initializer_list<Point> points, f64 width = 1.6, bool isClosed = false) const {
-        cairo_t * cairo = MakePath(points, isClosed);
+    void StrokeLine(std::initializer_list<Point> points, f64 width = 1.6, LineEnds ends = OPEN_LINE) const {
+        cairo_t * cairo = MakePath(points, ends);
         cairo_set_line_width(cairo, width + 2 * m_outlineWidth);
         cairo_set_line_join(cairo, CAIRO_LINE_JOIN_ROUND);
         cairo_set_line_cap(cairo, CAIRO_LINE_CAP_ROUND);
@@ -42,11 +42,11 @@ public:
     }
 
 private:
-    cairo_t * MakePath(std::initializer_list<Point> points, bool isClosed) const {
+    cairo_t * MakePath(std::initializer_list<Point> points, LineEnds ends) const {
         cairo_t * cairo = m_brush.Cairo();
         cairo_new_path(cairo);
         for (const Point & point : points) cairo_line_to(cairo, point.x, point.y + m_offsetY);
-        if (isClosed) cairo_close_path(cairo);
+        if (ends == CLOSED_LINE) cairo_close_path(cairo);
         return cairo;
     }
     void SetColor(cairo_t * cairo) const {

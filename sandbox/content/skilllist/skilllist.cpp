@@ -29,13 +29,16 @@ void PaintStar(const Brush & brush, const Gradient & color) {
                       color);
 }
 
-constexpr bool WITH_ARROW = true, WITHOUT_ARROW = false;  // hasArrow of PaintClock
+enum ClockArrow {
+    WITHOUT_ARROW,
+    WITH_ARROW
+};
 
-void PaintClock(const Brush & brush, const Gradient & color, bool hasArrow) {
+void PaintClock(const Brush & brush, const Gradient & color, ClockArrow arrow) {
     brush.StrokeCircle({12, 12}, 7.5, color, 2);
     brush.StrokeLine({{12, 12}, {12, 7.5}}, color.top, 1.6);
     brush.StrokeLine({{12, 12}, {15.5, 13.5}}, color.top, 1.6);
-    if (hasArrow) brush.FillPolygon({{17, 2.5}, {21.5, 6.5}, {16, 8}}, color);
+    if (arrow == WITH_ARROW) brush.FillPolygon({{17, 2.5}, {21.5, 6.5}, {16, 8}}, color);
 }
 void PaintPerson(const Brush & brush, const Gradient & color) {
     brush.FillCircle({12, 8}, 3.6, color);

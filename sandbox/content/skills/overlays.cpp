@@ -47,9 +47,13 @@ static void PaintHitNumber(const Brush & brush, u32 hitNumber, const Gradient & 
     }
 }
 
-constexpr bool REQUIRED = true, FULFILLED = false;  // isRequired of PaintCombo
+enum ComboState {
+    FULFILLED,
+    REQUIRED
+};
 
-static void PaintCombo(const Brush & brush, u32 cell, bool isRequired) {
+static void PaintCombo(const Brush & brush, u32 cell, ComboState state) {
+    const bool isRequired = state == REQUIRED;
     const Gradient fill =
         isRequired ? Gradient{Hex(0xFFD8C0), Hex(0xD06040)} : Gradient{Hex(0xFFF6D0), Hex(0xE0B050)};
     brush.FillCircle({16, 16}, 15, OUTLINE);

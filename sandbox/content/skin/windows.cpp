@@ -50,9 +50,13 @@ static void PaintPanelTitle(const Brush & brush, u32) {
                   {Hex(0x2B323D), Hex(0x1A1F27)});
 }
 
-constexpr bool RESIZES_WIDTH = true, RESIZES_HEIGHT = true, FIXED_WIDTH = false, FIXED_HEIGHT = false;
+enum ResizeDirection {
+    RESIZES_WIDTH,
+    RESIZES_HEIGHT,
+    RESIZES_BOTH
+};
 
-static void PaintResizeGrip(const Brush & brush, bool resizesWidth, bool resizesHeight) {
+static void PaintResizeGrip(const Brush & brush, ResizeDirection direction) {
     const f64 right = 114, bottom = 111;
     const auto strokeWithShadow = [&](const Point & from, const Point & to) {
         brush.StrokeLine({{from.x, from.y + 1}, {to.x, to.y + 1}}, Fade(BLACK, 0.8), 1.6);
@@ -60,9 +64,9 @@ static void PaintResizeGrip(const Brush & brush, bool resizesWidth, bool resizes
     };
     for (f64 i = 1; i <= 3; ++i) {
         const f64 length = 4 * i;
-        if (resizesWidth && resizesHeight)
+        if (direction == RESIZES_BOTH)
             strokeWithShadow({right - length, bottom}, {right, bottom - length});
-        else if (resizesWidth)
+        else if (direction == RESIZES_WIDTH)
             strokeWithShadow({right - length + 3.5, bottom - 12}, {right - length + 3.5, bottom});
         else
             strokeWithShadow({right - 12, bottom - length + 3.5}, {right, bottom - length + 3.5});
@@ -91,19 +95,19 @@ static void PaintWindowBody(const Brush & brush, const Color & centreColor) {
 static void PaintPlainBody(const Brush & brush, u32) { PaintWindowBody(brush, TRANSLUCENT_FILL); }
 static void PaintBodyGrip(const Brush & brush, u32) {
     PaintWindowBody(brush, TRANSLUCENT_FILL);
-    PaintResizeGrip(brush, RESIZES_WIDTH, RESIZES_HEIGHT);
+    PaintResizeGrip(brush, RESIZES_BOTH);
 }
 static void PaintBodyGripWidth(const Brush & brush, u32) {
     PaintWindowBody(brush, TRANSLUCENT_FILL);
-    PaintResizeGrip(brush, RESIZES_WIDTH, FIXED_HEIGHT);
+    PaintResizeGrip(brush, RESIZES_WIDTH);
 }
 static void PaintBodyGripHeight(const Brush & brush, u32) {
     PaintWindowBody(brush, TRANSLUCENT_FILL);
-    PaintResizeGrip(brush, FIXED_WIDTH, RESIZES_HEIGHT);
+    PaintResizeGrip(brush, RESIZES_HEIGHT);
 }
 static void PaintBodyTinted(const Brush & brush, u32) {
     PaintWindowBody(brush, CLEAR);
-    PaintResizeGrip(brush, RESIZES_WIDTH, RESIZES_HEIGHT);
+    PaintResizeGrip(brush, RESIZES_BOTH);
 }
 
 // --- windows without a title

@@ -61,10 +61,14 @@ Color StoneColor(const Coord3f & p, f32 seed = 0) {
     return Mix(Color{0.50f, 0.48f, 0.46f}, Color{0.26f, 0.33f, 0.20f}, moss * 0.6f) * (0.62f + 0.7f * grain);
 }
 
-constexpr bool MIRRORED = true;  // isMirrored of MakeSolidMesh
+enum Symmetry {
+    ASYMMETRIC,
+    MIRRORED
+};
 
 Mesh MakeSolidMesh(const SdfModel & solid, const MeshBounds & bounds, f32 cellSize, u32 maxTriangles,
-                   u32 width, u32 height, const Painter & paint, bool isMirrored = false) {
+                   u32 width, u32 height, const Painter & paint, Symmetry symmetry = ASYMMETRIC) {
+    const bool isMirrored = symmetry == MIRRORED;
     TriangleMesh triangleMesh = TriangleMeshMake(solid, bounds, cellSize,
                                                  isMirrored ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
                                                             : std::vector<MeshClipPlane>{});
@@ -683,7 +687,11 @@ void WriteLandscape() {
 }
 
 // The lake reflects the evening sky.
-void WriteLake(u32 fileId, bool isDetailed) {
+enum LakeDetail {
+    SIMPLE,
+    DETAILED
+};
+void WriteLake(u32 fileId, LakeDetail detail) {
     ModelFile model(fileId);
     Mesh lake = MeshGrid(24, 4, [](f32 u, f32 v) {
         const f32 angle = (u - 0.5f) * 4.4f, distance = 560 + 4200 * v * v;
@@ -700,7 +708,7 @@ void WriteLake(u32 fileId, bool isDetailed) {
                                      .blit = MDL_NONE,
                                      .op = GR_TEXOP_LOAD,
                                      .texFlags = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V}};
-    if (isDetailed) {
+    if (detail == DETAILED) {
         const u32 ripples = model.AddTexture(ImagePaint(128, 128, [](f32 u, f32 v) {
             const f32 light = SmoothStep(0.55f, 0.85f, FractalNoise(u, v, 8, 4, 21)) * 0.30f;
             return Color{light * 1.1f, light * 0.9f, light};
@@ -966,7 +974,6 @@ void WriteSelection() {  // motes of light around the head
 void ContentWriteAll() {
     WriteTerrace(), WritePedestal(), WriteLandscape(), WriteSky(), WriteFires(), WritePool(),
         WriteSelection();
-    constexpr bool SIMPLE = false, DETAILED = true;
     WriteLake(FILE_LAKE, SIMPLE), WriteLake(FILE_DETAILED_LAKE, DETAILED);
     WriteMedalModels(), WriteStoreBackdrops(), WriteScrollRollerModel();
 }

@@ -37,16 +37,19 @@ static Color FrontierColor(f32 u, f32 borderDistance, const Color & color) {
     return result;
 }
 
-constexpr bool ZOOM_IN = true, ZOOM_OUT = false;  // zoomsIn of PaintMagnifier
+enum Zoom {
+    ZOOM_OUT,
+    ZOOM_IN
+};
 
-static void PaintMagnifier(const Brush & brush, bool zoomsIn) {  // its centre is the hotspot
+static void PaintMagnifier(const Brush & brush, Zoom zoom) {  // its centre is the hotspot
     brush.StrokeLine({{17, 17}, {28, 28}}, OUTLINE, 6.5);
     brush.StrokeLine({{17.5, 17.5}, {27, 27}}, BRONZE, 3.6);
     brush.FillCircle({11, 11}, 10.5, OUTLINE);
     brush.FillCircle({11, 11}, 9.3, GOLD_RIM);
     brush.FillCircle({11, 11}, 7.2, {Hex(0xB9D4DC), Hex(0x6E94A4)});
     brush.StrokeLine({{7, 11}, {15, 11}}, OUTLINE, 2.2);
-    if (zoomsIn) brush.StrokeLine({{11, 7}, {11, 15}}, OUTLINE, 2.2);
+    if (zoom == ZOOM_IN) brush.StrokeLine({{11, 7}, {11, 15}}, OUTLINE, 2.2);
 }
 
 static void PaintHand(const Brush & brush) {  // a closed hand

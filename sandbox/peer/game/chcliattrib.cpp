@@ -159,9 +159,11 @@ static void SaveAndSendAttributes(GamePlayer & player, const GameCharRef & charR
         player.character->saveData[SAVE_KEY_ATTRIBUTES] = attributes.ToSavedData();
     SendAttributes(player, charRef, sequence);
 }
-static constexpr bool IS_INCREASE = true;
-static void ChangeRank(GamePlayer & player, u32 agentId, u32 attribute, bool isIncrease, u32 sequence) {
-    const GameCharRef charRef = GameGetCharRef(player, agentId);
+template <class Request>
+static void ChangeRank(GamePlayer & player, const Request & request) {
+    constexpr bool isIncrease = std::is_same_v<Request, AttribIncrease>;
+    const u32 attribute = request.attribute;
+    const GameCharRef charRef = GameGetCharRef(player, request.agent);
     GameAttributes * const attributes = FindAttributes(player, charRef);
     if (!attributes) return;
     if (attribute < ATTRIBUTES && CanRaiseAttribute(GameGetProfessions(player, charRef), attribute)) {
@@ -173,14 +175,10 @@ static void ChangeRank(GamePlayer & player, u32 agentId, u32 attribute, bool isI
         attributes->targetRanks[attribute] =
             isIncrease ? std::max(attributes->targetRanks[attribute], rank) : rank;
     }
-    SaveAndSendAttributes(player, charRef, sequence);
+    SaveAndSendAttributes(player, charRef, request.sequence);
 }
-static void OnDecrease(GamePlayer & player, const AttribDecrease & request) {
-    ChangeRank(player, request.agent, request.attribute, !IS_INCREASE, request.sequence);
-}
-static void OnIncrease(GamePlayer & player, const AttribIncrease & request) {
-    ChangeRank(player, request.agent, request.attribute, IS_INCREASE, request.sequence);
-}
+static void OnDecrease(GamePlayer & player, const AttribDecrease & request) { ChangeRank(player, request); }
+static void OnIncrease(GamePlayer & player, const AttribIncrease & request) { ChangeRank(player, request); }
 static void OnSetAllAttributes(GamePlayer & player, const AttribSetAll & request) {
     const GameCharRef charRef = GameGetCharRef(player, request.agent);
     GameAttributes * const attributes = FindAttributes(player, charRef);

@@ -48,8 +48,8 @@ void GameSendSpeech(GamePlayer & player, const GameAgent & speaker, const std::s
     player.Send(msg);
 }
 
-void GameShowNotice(GamePlayer & player, const std::string & text, bool isTitle, bool replacesOthers) {
-    DialogNoticeMsg msg = {.isTitle = isTitle, .replacesOthers = replacesOthers};
+void GameShowNotice(GamePlayer & player, const std::string & text, const GameNoticeOptions & options) {
+    DialogNoticeMsg msg = {.isTitle = options.isTitle, .replacesOthers = options.replacesOthers};
     EncodePlainText(msg.text, text);
     player.Send(msg);
 }
@@ -86,8 +86,7 @@ static void RunNoticeCommand(GamePlayer & player, const std::string & text) {
     GameShowNotice(player, text);
 }
 static void RunNewsCommand(GamePlayer & player, const std::string &) {
-    constexpr bool IS_TITLE = true, REPLACES_OTHERS = true;
-    GameShowNotice(player, "Harbour news", IS_TITLE, REPLACES_OTHERS);
+    GameShowNotice(player, "Harbour news", {.isTitle = true, .replacesOthers = true});
     GameShowNotice(player, "The ferry to the marsh leaves at dusk.");
     GameShowNotice(player, "Lanterns are half price until the fair is over.");
 }

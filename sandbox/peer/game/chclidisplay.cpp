@@ -19,14 +19,15 @@ static u32 GetDisplayFlags(const GamePlayer & player) {
 }
 void GameHideCape(GameCharacter & newCharacter) { SaveDisplayFlags(newCharacter, ALL_FLAGS & ~CAPE_FLAGS); }
 
-static bool IsVisible(const GamePlayer & player, DisplayPiece piece, bool isTown) {
-    return GetDisplayFlags(player) & DisplayBits(piece, isTown ? DISPLAY_IN_OUTPOSTS : DISPLAY_OUTSIDE);
+u32 GameGetDisplayFlag(u32 map) { return GameIsOutpost(map) ? DISPLAY_IN_OUTPOSTS : DISPLAY_OUTSIDE; }
+static bool IsVisible(const GamePlayer & player, DisplayPiece piece, u32 displayFlag) {
+    return GetDisplayFlags(player) & DisplayBits(piece, displayFlag);
 }
-bool GameIsEquipmentShown(const GamePlayer & player, u32 slot, bool isTown) {
+bool GameIsEquipmentShown(const GamePlayer & player, u32 slot, u32 displayFlag) {
     switch (slot) {
-    case EQUIP_HEAD: return IsVisible(player, DISPLAY_HEAD, isTown);
-    case EQUIP_COSTUME: return IsVisible(player, DISPLAY_COSTUME, isTown);
-    case EQUIP_COSTUME_HEAD: return IsVisible(player, DISPLAY_COSTUME_HEAD, isTown);
+    case EQUIP_HEAD: return IsVisible(player, DISPLAY_HEAD, displayFlag);
+    case EQUIP_COSTUME: return IsVisible(player, DISPLAY_COSTUME, displayFlag);
+    case EQUIP_COSTUME_HEAD: return IsVisible(player, DISPLAY_COSTUME_HEAD, displayFlag);
     default: return true;
     }
 }
@@ -41,7 +42,7 @@ static void SendCapeVisibility(GamePlayer & viewer, const GameAgent & agent) {
         viewer.Send(CharUpdateMsg{
             .kind = CHAR_UPDATE_COLORS,
             .agent = agent.id,
-            .value = IsVisible(*agent.player, DISPLAY_CAPE, GameIsOutpost(viewer.instance->key.map))});
+            .value = IsVisible(*agent.player, DISPLAY_CAPE, GameGetDisplayFlag(viewer.instance->key.map))});
 }
 
 static void OnSetDisplayFlags(GamePlayer & player, const DisplaySetFlags & request) {

@@ -445,7 +445,7 @@ static void ActivateHero(GamePlayer & player, u32 heroId) {
     GetHeroRoster(player).activeHeroes.push_back(heroId);
     SendHeroInventory(player, heroId);
     GameRefreshOutfit(player, heroId);
-    GameSendSkillBar(player, hero.agentId, *hero.skillBar, !GAME_IS_ANSWER);
+    GameSendSkillBar(player, hero.agentId, *hero.skillBar);
     GameBroadcastProperty(*player.instance, *GameFindAgent(*player.instance, hero.agentId),
                           GameSendProfessions);
     GameSendHeroAttributes(player, heroId);  // the client immediately shows unspent points

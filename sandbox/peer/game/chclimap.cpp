@@ -190,11 +190,10 @@ static void OnTick(GameInstance & instance, u32) {
 // --- drawings
 
 static void OnDrawOnCompass(GamePlayer & player, const MapDraw & request) {
-    constexpr bool WITHOUT_SPEAKER = false;
     MapDrawingMsg msg = {.agent = player.agentId, .lineNumber = request.lineNumber};
     msg.knots.count = std::min(request.knots.count, MAX_DRAW_KNOTS);
     std::copy_n(request.knots.items, msg.knots.count, msg.knots.items);
-    GameSendToTeam(player, msg, WITHOUT_SPEAKER);
+    GameSendToTeam(player, msg, GAME_REST_OF_TEAM);
 }
 
 static u32 PackMapPosition(const Coord2f & position) {

@@ -85,7 +85,8 @@ static void RunUnlockMapCommand(GamePlayer & player, const std::string & argumen
     SendProgressSet(player, PROGRESS_UNLOCKED);
 }
 bool GameCanChooseHardMode(const GamePlayer & player) { return GameGetLevel(player) == CHAR_MAX_LEVEL; }
-void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHardMode) {
+void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, GameMissionMode mode) {
+    const bool isHardMode = mode == GAME_HARD_MODE;
     Progress & progress = player.states.Get<Progress>();
     const ProgressSet primary = isHardMode ? PROGRESS_HARD_PRIMARY : PROGRESS_PRIMARY,
                       secondary = isHardMode ? PROGRESS_HARD_SECONDARY : PROGRESS_SECONDARY,
@@ -99,7 +100,8 @@ void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHardMod
 void GameReachLandmark(GamePlayer & player, u32 map) {
     if (player.states.Get<Progress>().GetValue(PROGRESS_PRIMARY, map, BITS_PER_FLAG)) return;
     constexpr u32 MEDAL = 1;
-    for (const bool isHardMode : {false, true}) GameCompleteMission(player, map, MEDAL, isHardMode);
+    for (const GameMissionMode mode : {GAME_NORMAL_MODE, GAME_HARD_MODE})
+        GameCompleteMission(player, map, MEDAL, mode);
 }
 
 // An area is cleared when the player's party has defeated enough monsters there.

@@ -48,9 +48,10 @@ constexpr u32 STARTING_SKILLS[CHAR_PROFESSIONS][SKILL_SLOTS] = {
 
 }  // namespace
 
-void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar, bool isAnswer) {
+void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar,
+                      GameChangeOrigin origin) {
     SkillBarMsg msg = {.agent = agentId,
-                       .isAnswer = isAnswer,
+                       .isAnswer = origin == GAME_CHANGE_BY_CLIENT,
                        .disabledSlots = skillBar.disabledSlots,
                        .skills = {SKILL_SLOTS, {}},
                        .copyIndices = {SKILL_SLOTS, {}}};
@@ -78,7 +79,7 @@ static void OnSendAgents(GamePlayer & player) {
         agent->skillBar = playerSkills.skillBar;
         agent->controller = &player;
     }
-    GameSendSkillBar(player, player.agentId, GetSkillBar(player), !GAME_IS_ANSWER);
+    GameSendSkillBar(player, player.agentId, GetSkillBar(player));
 }
 static void OnSave(GamePlayer & player) {
     if (player.states.Get<PlayerSkills>().isLoaded)
@@ -109,7 +110,7 @@ static bool CanPutOnBar(GamePlayer & player, u32 agentId, const GameSkillBar & c
 
 // The AI distributes a hero's attribute points again, according to the new skills.
 static void SendChangedBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar) {
-    GameSendSkillBar(player, agentId, skillBar, GAME_IS_ANSWER);
+    GameSendSkillBar(player, agentId, skillBar, GAME_CHANGE_BY_CLIENT);
     const GameCharRef charRef = GameGetCharRef(player, agentId);
     if (charRef.kind == GameCharRef::HERO && CanChangeBar(player))
         GameSendHeroAttributes(player, charRef.heroId);
@@ -147,7 +148,7 @@ static void OnSwapSkills(GamePlayer & player, const SkillSwapSlots & request) {
             std::ranges::for_each(agent->order.comboSlots, followSkill);
         }
     }
-    GameSendSkillBar(player, request.agent, *skillBar, GAME_IS_ANSWER);
+    GameSendSkillBar(player, request.agent, *skillBar, GAME_CHANGE_BY_CLIENT);
 }
 
 static void OnLoadSkillBar(GamePlayer & player, const SkillLoadBar & request) {
@@ -185,7 +186,7 @@ void GameSetSkillSlot(GamePlayer & player, u32 slot, u32 skill) {
         playerAgent->order = {};
     if (playerAgent) std::erase(playerAgent->order.comboSlots, slot);
     skillBar.SetSlot(slot, skill);
-    GameSendSkillBar(player, player.agentId, skillBar, !GAME_IS_ANSWER);
+    GameSendSkillBar(player, player.agentId, skillBar);
 }
 void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
     GameSkillBar * const skillBar = FindSkillBar(player, agentId);
@@ -196,7 +197,7 @@ void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
         if (profession && profession != professions.primary && profession != professions.secondary)
             skillBar->SetSlot(i, GAME_NO_SKILL);
     }
-    GameSendSkillBar(player, agentId, *skillBar, !GAME_IS_ANSWER);
+    GameSendSkillBar(player, agentId, *skillBar);
 }
 
 // --- using skills

@@ -307,7 +307,7 @@ constexpr f32 PRICE_RISE = 1.05f, PRICE_FALL = 0.95f;  // factors after a purcha
 static f32 & GetPriceFactor(GamePlayer & player, u32 def) {
     return player.instance->states.Get<Market>().priceFactors.try_emplace(def, 1.0f).first->second;
 }
-static u32 ComputeQuote(GamePlayer & player, u32 def, bool isBuying) {
+static u32 ComputeQuote(GamePlayer & player, u32 def, bool isBuying = true) {
     constexpr f32 TRADER_FACTOR = 2, SELL_FACTOR = 0.6f;
     // The minimum, or traders would be cheaper than merchants.
     const f32 merchantValue = static_cast<f32>(GameItemValue(def) * GetVendor(player).lotSize);
@@ -370,12 +370,11 @@ static u32 HandleTraderSale(GamePlayer & player, const Transaction & transaction
 
 void GameOfferTrading(GamePlayer & player, TraderKind kind, u32 lotSize,
                       std::initializer_list<GameItem> goods) {
-    constexpr bool IS_BUYING = true;
     GetVendor(player).lotSize = lotSize;
     ServiceGoodsMsg msg = {.service = SERVICE_TRADE_BUY};
     for (const GameItem & item : goods) {
         msg.items.items[msg.items.count++] = GameAddGoods(player, item, SERVICE_TRADE_BUY);
-        msg.prices.items[msg.prices.count++] = ComputeQuote(player, item.def, IS_BUYING);
+        msg.prices.items[msg.prices.count++] = ComputeQuote(player, item.def);
     }
     GameOfferService(player, {.service = SERVICE_TRADE_BUY, .traderKind = kind, .lotSize = lotSize});
     player.Send(msg);

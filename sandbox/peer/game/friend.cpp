@@ -62,16 +62,16 @@ u32 GameGetFriendStatus(const GamePlayer & player) {
     return savedStatus.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(savedStatus[0]);
 }
 
-std::u16string GameFindBotName(const std::u16string & name, bool includesOffline) {
+std::u16string GameFindBotName(const std::u16string & name, GameBotSearch search) {
     const GamePlayer * const player = GetPeerGame()->FindPlayer(name);
     if (player && player->isBot) return player->character->name;
     for (const FriendEntry & friendEntry : MakeDefaultFriends())
-        if ((includesOffline || friendEntry.status != FRIEND_OFFLINE) &&
+        if ((search == GAME_ALL_BOTS || friendEntry.status != FRIEND_OFFLINE) &&
             (GameIsSameName(name, friendEntry.name) || GameIsSameName(name, friendEntry.character)))
             return friendEntry.character[0] ? friendEntry.character : friendEntry.name;
     for (const GameGuild & guild : GetPeerGame()->states.Get<GameGuildRegistry>().guilds)
         for (const GameGuildMember & member : guild.members)
-            if ((includesOffline || member.status != FRIEND_OFFLINE) && member.account.empty() &&
+            if ((search == GAME_ALL_BOTS || member.status != FRIEND_OFFLINE) && member.account.empty() &&
                 (GameIsSameName(name, member.displayName) || GameIsSameName(name, member.characterName)))
                 return member.characterName;
     const std::u16string strangerName = GameFindStrangerName(name);

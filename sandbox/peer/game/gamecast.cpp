@@ -71,9 +71,13 @@ static void SendAcceptedSlot(GameAgent & agent, u32 slot) {
 static void SendCastingSlot(const GameAgent & agent, u32 slot) {
     if (agent.controller) agent.controller->Send(SkillCastingMsg{.agent = agent.id, .slot = slot});
 }
-static constexpr bool HAS_GAINED = true;
-static void SendAdrenaline(const GameAgent & agent, bool hasGained) {
-    SkillAdrenalineMsg msg = {.agent = agent.id, .hasGained = hasGained, .adrenaline = {SKILL_SLOTS, {}}};
+enum AdrenalineChange {
+    ADRENALINE_LOST,
+    ADRENALINE_GAINED
+};
+static void SendAdrenaline(const GameAgent & agent, AdrenalineChange change) {
+    SkillAdrenalineMsg msg = {
+        .agent = agent.id, .hasGained = change == ADRENALINE_GAINED, .adrenaline = {SKILL_SLOTS, {}}};
     for (u32 i = 0; i < SKILL_SLOTS; ++i) msg.adrenaline.items[i] = agent.skillBar->slots[i].adrenaline;
     if (agent.controller) agent.controller->Send(msg);
 }
@@ -229,7 +233,6 @@ static const GameAgent * FindNeediestAlly(GameInstance & instance, const GameAge
 static u32 ChooseAiSkillTarget(GameInstance & instance, const GameAgent & agent, u32 skill) {
     const ConstSkill & skillData = ConstSkillGet(skill);
     const u32 foeId = agent.order.kind == GameOrder::ATTACK ? agent.order.targetId : 0;
-    // Outside of a fight, the AI only resurrects and heals.
     if (!foeId && GameGetSkillPurpose(skill) > SKILL_PURPOSE_HEAL) return 0;
     const auto isUseful = [&](const GameAgent & target) {
         return IsValidTarget(skillData, agent, target) && GameIsSkillUseful(instance, target, skill) &&
@@ -466,7 +469,7 @@ static void FinishCast(GameInstance & instance, GameAgent & agent) {
     StartRecharge(instance, agent, cast);
     if (IsStillInSlot(agent, cast) && skillData.adrenaline) {
         agent.skillBar->slots[cast.slot].adrenaline = 0;
-        SendAdrenaline(agent, !HAS_GAINED);
+        SendAdrenaline(agent, ADRENALINE_LOST);
     }
     GameApplySkill(instance, agent, cast.skill, cast.targetId);
     BeginQueuedAttack(instance, agent, cast.targetId);
@@ -545,7 +548,7 @@ static void DecayAdrenaline(GameAgent & agent, u32 nowMs) {
     skillBar.lastAdrenalineMs = 0;
     for (GameSkillBar::Slot & slot : skillBar.slots)
         if (slot.adrenaline < ConstSkillGet(slot.skill).adrenaline) slot.adrenaline = 0;
-    SendAdrenaline(agent, !HAS_GAINED);
+    SendAdrenaline(agent, ADRENALINE_LOST);
 }
 
 void GameGainAdrenaline(GameInstance & instance, GameAgent & agent) {
@@ -558,7 +561,7 @@ void GameGainAdrenaline(GameInstance & instance, GameAgent & agent) {
     }
     if (!hasGained) return;
     agent.skillBar->lastAdrenalineMs = GameGetWorld(instance).nowMs;
-    SendAdrenaline(agent, HAS_GAINED);
+    SendAdrenaline(agent, ADRENALINE_GAINED);
 }
 
 static bool IsTargetAlreadyResurrected(GameInstance & instance, const GameAgent & agent) {

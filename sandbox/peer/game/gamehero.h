@@ -40,6 +40,10 @@ void GameUpdatePet(GamePlayer & player, const GameCharRef & charRef);
 void GameUpdatePetStats(GamePlayer & player);
 void GameSendHeroAttributes(GamePlayer & player, u32 heroId);            // chcliattrib.cpp
 void GameSendProfessions(GamePlayer & viewer, const GameAgent & agent);  // chclilearn.cpp
-// chcliskill.cpp. isAnswer: replies to the client's own change.
-constexpr bool GAME_IS_ANSWER = true;
-void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar, bool isAnswer);
+enum GameChangeOrigin : u32 {
+    GAME_CHANGE_BY_SERVER,
+    GAME_CHANGE_BY_CLIENT,  // the client expects an answer
+};
+// chcliskill.cpp
+void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar,
+                      GameChangeOrigin origin = GAME_CHANGE_BY_SERVER);

@@ -214,7 +214,11 @@ ItemMsg GameMakeItemMsg(u32 itemId, u32 file, ItemType type, u32 flags = 0);
 // offers.
 void GameOnItemChanged(GamePlayer & player, const GameItem & item);
 // trdcli.cpp. Call it when an item was moved, when its quantity has decreased, or when its properties have changed.
-void GameOnOfferChanged(GamePlayer & player, u32 itemId, bool hasNewProperties = false);
+enum GameOfferChange : u32 {
+    OFFER_ITEM_TAKEN,  // moved, or fewer than before
+    OFFER_ITEM_CHANGED,
+};
+void GameOnOfferChanged(GamePlayer & player, u32 itemId, GameOfferChange change = OFFER_ITEM_TAKEN);
 
 // --- equipment
 
@@ -227,7 +231,8 @@ void GameSendOutfit(GamePlayer & viewer, u32 agentId, const GameOutfit & outfit)
 // Updates the appearance for all players, and the effects.
 void GameRefreshOutfit(GamePlayer & player, u32 heroId = 0);
 // According to the player's display settings, for towns and elsewhere (chclidisplay.cpp).
-bool GameIsEquipmentShown(const GamePlayer & player, u32 slot, bool isTown);
+u32 GameGetDisplayFlag(u32 map);  // DISPLAY_IN_OUTPOSTS or DISPLAY_OUTSIDE
+bool GameIsEquipmentShown(const GamePlayer & player, u32 slot, u32 displayFlag);
 void GameShowCape(GamePlayer & player);  // of the guild; the default
 void GameHideCape(GameCharacter & newCharacter);
 // Sets the weapon, armour, health and energy that result from the equipment.

@@ -7,6 +7,7 @@
 #include "engine/map/terrain/terrain.h"
 #include "qv/const/constmission.h"
 #include "sandbox/content/maps/townprops.h"
+#include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/peergame.h"
 #include <algorithm>
 #include <cmath>
@@ -17,10 +18,11 @@ static constexpr f32 EMPTY_MAP_HALF_SIZE = 15360;  // of maps without a file
 
 // Each town has a road to an explorable area. Missions, matches and guild halls have no portals.
 static GamePortal MakeRoadPortal(const MapToFile & mapEntry, const MapFileInfo & fileInfo) {
-    constexpr u32 SOUTHERN_WORLD = 2, MAIN_TOWN = 5, BREAKWATER_OUTPOST = 22;
+    constexpr u32 SOUTHERN_WORLD = 2, MAIN_TOWN = 5;
     constexpr Coord2f UNREACHABLE = {0, -100000};
     const ConstMission & mission = ConstMissionGet(mapEntry.map);
-    if (mapEntry.map == MAP_BREAKWATER) return {.point = UNREACHABLE, .radius = 0, .map = BREAKWATER_OUTPOST};
+    if (mapEntry.map == MAP_BREAKWATER)
+        return {.point = UNREACHABLE, .radius = 0, .map = GAME_BREAKWATER_OUTPOST};
     if (mission.type == MISSION_TYPE_MATCH || !fileInfo.destinationMap)
         return {.point = UNREACHABLE, .radius = 0, .map = MAIN_TOWN};
     return {.point = fileInfo.portalPoint,

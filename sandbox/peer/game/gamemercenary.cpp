@@ -1,4 +1,5 @@
 #include "sandbox/peer/game/gamemercenary.h"
+#include "qv/char/chclidisplay.h"
 #include "qv/const/constchar.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <cstring>
@@ -25,11 +26,10 @@ static GameMercenary MakeMercenaryFromPlayer(GamePlayer & player, u32 registrati
     if (equipment.empty())
         equipment = GameGetStarterEquipment(
             CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, mercenary.appearance));
-    constexpr bool IS_TOWN = true;
     for (const GameItem & item : equipment) {  // without upgrades, so that they cannot be duplicated
         const bool isCopied =  // costumes cannot be unequipped by mercenaries: copy only visible ones
             item.equipSlot < EQUIP_COSTUME ? item.equipSlot >= EQUIP_CHEST
-                                           : GameIsEquipmentShown(player, item.equipSlot, !IS_TOWN);
+                                           : GameIsEquipmentShown(player, item.equipSlot, DISPLAY_OUTSIDE);
         if (isCopied) mercenary.clothes[item.equipSlot] = {item.def, item.color};
     }
     return mercenary;
@@ -42,9 +42,8 @@ static u32 GetNextRegistrationId(const GameMercenaries & mercenaries) {
     return lastRegistrationId + 1;
 }
 
-// Older versions saved the slots with each character, one letter per mercenary.
+// Older versions saved the slots with each character, one letter per mercenary: 'a' for slot 0.
 static void ImportOldMercenaries(GamePlayer & player, GameMercenaries * mercenaries) {
-    // One letter per mercenary: 'a' for slot 0.
     const std::string letters = std::exchange(player.character->saveData[SAVE_KEY_MERCENARIES], "");
     for (const char letter : letters) {
         u32 slot = static_cast<u32>(letter - 'a');

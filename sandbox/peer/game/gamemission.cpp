@@ -120,12 +120,11 @@ u32 GetReturnDelayMs(GameInstance & instance) {
 
 void GiveMissionReward(GamePlayer & player) {
     constexpr u32 EXPERIENCE = 900, HARD_MODE_EXPERIENCE = 10000;  // some five times that of a monster
-    constexpr bool HARD_MODE = true;
     if (player.isObserver) return;
     GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, MEDAL_WITHOUT_BONUS);
     // The world map only has hard mode for players who can select it.
     if (IsHardMode(player))
-        GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, MEDAL_WITHOUT_BONUS, HARD_MODE);
+        GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, MEDAL_WITHOUT_BONUS, GAME_HARD_MODE);
     GameGiveMissionReward(player, u"The wall will stand for another winter. You will return to town shortly.",
                           IsHardMode(player) ? HARD_MODE_EXPERIENCE : EXPERIENCE);
 }

@@ -32,7 +32,11 @@ void GameOnMissionDeath(GameInstance & instance, GameAgent & agent);
 bool GameIsGateClosed(GameInstance & instance);             // gdcli.cpp
 void GameMoveGate(GameInstance & instance, bool isClosed);  // also moves its lever
 bool GameCanChooseHardMode(const GamePlayer & player);      // from the highest level on
-void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHardMode = false);
+enum GameMissionMode : u32 {
+    GAME_NORMAL_MODE,
+    GAME_HARD_MODE
+};
+void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, GameMissionMode mode = GAME_NORMAL_MODE);
 void GameReachLandmark(GamePlayer & player, u32 map);  // marks it on the world map
 // The compass draws the active quest's star below the map's markers: hides those that would cover it, and shows all
 // others. Infinite: no star.

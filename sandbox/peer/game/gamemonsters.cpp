@@ -24,7 +24,8 @@ constexpr f32 GROUP_DISTANCE = 600;
 // The level increases with the distance.
 constexpr Coord2f ARRIVAL_POINT = {0, -8500};
 
-// Gannet Moor, areas with the same map, and Humming Downs: wolves and spiders near the road, skeletons and brutes beyond the river.
+// Gannet Moor, areas with the same map, and Humming Downs: wolves and spiders near the road, skeletons and brutes
+// beyond the river.
 constexpr GameClass MOOR_FIRST[] = {CLASS_WOLF, CLASS_RED_WOLF},
                     MOOR_NEAR[] = {CLASS_RED_WOLF, CLASS_SPIDER, CLASS_WOLF, CLASS_PALE_SPIDER,
                                    CLASS_DARK_WOLF},

@@ -76,10 +76,15 @@ void GameSendToParty(const GameParty & party, const Record & record) {
 // Whether the speaker's team chat reaches the other player: the party; in matches the whole team, and observers. What
 // observers write only reaches other observers.
 bool GameCanReadTeamMessages(const GamePlayer & speaker, const GamePlayer & other);
+enum GameTeamRecipients : u32 {
+    GAME_COMPLETE_TEAM,
+    GAME_REST_OF_TEAM,  // without the speaker
+};
 template <class Record>
-void GameSendToTeam(const GamePlayer & speaker, const Record & record, bool includesSpeaker = true) {
+void GameSendToTeam(const GamePlayer & speaker, const Record & record,
+                    GameTeamRecipients recipients = GAME_COMPLETE_TEAM) {
     for (GamePlayer * other : speaker.instance->players)
-        if (other->hasLoadedMap && (includesSpeaker || other != &speaker) &&
+        if (other->hasLoadedMap && (recipients == GAME_COMPLETE_TEAM || other != &speaker) &&
             GameCanReadTeamMessages(speaker, *other) && !GameIsIgnored(*other, speaker))
             other->Send(record);
 }
@@ -97,10 +102,12 @@ void GamePartyShowOnCompass(GamePlayer & player, u32 agentId);  // chclimap.cpp
 void GameLevelUpHenchmen(GamePlayer & player);  // call it when the player has reached a new level
 
 void GameShowPartyError(GamePlayer & player, const char16_t * text);  // in the middle of the screen
-// Moves the whole party. isMissionOver: players who are still loading the mission then enter it first, for their
-// reward.
+enum GameTravelReason : u32 {
+    GAME_TRAVEL_BY_CHOICE,
+    GAME_MISSION_OVER,  // players who are still loading the mission enter it first, for their reward
+};
 void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arrivalPortalMap = 0,
-                     bool isMissionOver = false);
+                     GameTravelReason reason = GAME_TRAVEL_BY_CHOICE);
 // Returns the group that has travelled on without the character in the last ten minutes, or null.
 const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacter & character);
 u32 GameGetLastTravelId(PeerGame & game);  // GamePartyGroup::travelId of the latest journey

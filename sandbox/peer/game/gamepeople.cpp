@@ -381,7 +381,7 @@ bool GameCanWandererStandAt(GameInstance & instance, const Coord2f & point) {
 }
 
 // Returns a position near the arrival point. People ahead of arriving players must not be directly in front of them.
-static Coord2f FindWandererPosition(GameInstance & instance, u32 maxOffset, bool mustBeAhead) {
+static Coord2f FindWandererPosition(GameInstance & instance, u32 maxOffset, GameCrowdArea area) {
     constexpr u32 MAX_TRIES = 400;  // much of the area may be water
     constexpr f32 MIN_DISTANCE_AHEAD = 200;
     const GameMap & map = GameGetMap(instance.key.map);
@@ -393,7 +393,7 @@ static Coord2f FindWandererPosition(GameInstance & instance, u32 maxOffset, bool
                           static_cast<f32>(maxOffset);
         const f32 distanceAhead =
             (point.x - center.x) * viewDirection.x + (point.y - center.y) * viewDirection.y;
-        if (mustBeAhead && distanceAhead < MIN_DISTANCE_AHEAD) continue;
+        if (area == GAME_AHEAD_OF_ARRIVALS && distanceAhead < MIN_DISTANCE_AHEAD) continue;
         if (GameCanWandererStandAt(instance, point)) return point;
     }
     return center;
@@ -404,12 +404,12 @@ static void GreetPlayer(GamePlayer & player, GameAgent & self) {
     GameSendSpeech(player, self, lines[GameRandomBelow(*player.instance, ArrayLength(lines))]);
 }
 
-void GameAddCrowd(GameInstance & instance, u32 count, bool areAheadOfArrivals) {
+void GameAddCrowd(GameInstance & instance, u32 count, GameCrowdArea area) {
     constexpr u32 MAX_OFFSET = 1000;
     for (u32 i = 0; i < count; ++i) {
         const GameClass npcClass = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
         GameAgent agent = GameMakeNpc(npcClass, GameGetWandererName(instance, i),
-                                      FindWandererPosition(instance, MAX_OFFSET, areAheadOfArrivals));
+                                      FindWandererPosition(instance, MAX_OFFSET, area));
         ChooseUniqueVariant(instance, &agent);
         agent.canWander = true;
         agent.onTalk = GreetPlayer;

@@ -39,7 +39,11 @@ GameAgent GameMakeMonster(GameClass monsterClass, const Coord2f & point, u32 ext
 
 // Finds bots by the names of friends, guild members, strangers and party leaders. Returns the correct spelling, or an
 // empty string.
-std::u16string GameFindBotName(const std::u16string & name, bool includesOffline = false);
+enum GameBotSearch : u32 {
+    GAME_ONLINE_BOTS,
+    GAME_ALL_BOTS
+};
+std::u16string GameFindBotName(const std::u16string & name, GameBotSearch search = GAME_ONLINE_BOTS);
 u32 GameGetFriendStatus(const GamePlayer & player);  // FriendStatus, as the player has selected it
 // Returns whether `player` ignores `other`.
 bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other);
@@ -51,8 +55,11 @@ std::u16string GameGetAgentName(const GameAgent & agent);
 bool GameCanWandererStandAt(GameInstance & instance, const Coord2f & point);
 void GamePopulate(GameInstance & instance);     // people who walk around in towns, monsters elsewhere
 void GameAddMonsters(GameInstance & instance);  // gamemonsters.cpp
-constexpr bool GAME_AHEAD_OF_ARRIVALS = true;   // only in front of arriving players
-void GameAddCrowd(GameInstance & instance, u32 count, bool areAheadOfArrivals = false);
+enum GameCrowdArea : u32 {
+    GAME_AROUND_ARRIVALS,
+    GAME_AHEAD_OF_ARRIVALS
+};
+void GameAddCrowd(GameInstance & instance, u32 count, GameCrowdArea area = GAME_AROUND_ARRIVALS);
 
 struct GameBot {  // a player character that the servers control
     GameCharacter character;

@@ -23,5 +23,7 @@ void GameCloseDialog(GamePlayer & player);
 
 // Shows speech without a dialogue, to one player.
 void GameSendSpeech(GamePlayer & player, const GameAgent & speaker, const std::string & text);
-void GameShowNotice(GamePlayer & player, const std::string & text, bool isTitle = false,
-                    bool replacesOthers = false);
+struct GameNoticeOptions {
+    bool isTitle = false, replacesOthers = false;
+};
+void GameShowNotice(GamePlayer & player, const std::string & text, const GameNoticeOptions & options = {});

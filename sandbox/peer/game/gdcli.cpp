@@ -102,9 +102,8 @@ static void OnMapLoaded(GamePlayer & player) {
     if (player.instance->states.Get<GameGadgets>().isDusk)
         for (const u32 dayWeather : MAP_DAYTIME_WEATHERS)
             player.Send(MapWeatherMsg{.fromTag = dayWeather, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
-    constexpr bool IS_CLOSED = true;
-    if (GetGate(*player.instance).isClosed)
-        for (const MapPropMsg & msg : MakeGateMsgs(IS_CLOSED, MODEL_PLAY_AT_END)) player.Send(msg);
+    if (const bool isClosed = GetGate(*player.instance).isClosed)
+        for (const MapPropMsg & msg : MakeGateMsgs(isClosed, MODEL_PLAY_AT_END)) player.Send(msg);
     for (u32 kind = 1; kind < GADGET_KINDS; ++kind) {
         GadgetKindMsg msg = {.gadget = kind,
                              .model = GADGET_DATA[kind].model,

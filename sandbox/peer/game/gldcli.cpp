@@ -732,7 +732,12 @@ static u32 ReplyToAllianceInvitation(GamePlayer & player, GameGuild & ownGuild,
     BroadcastAlliances();
     return GUILD_RESULT_DONE;
 }
-static void ReplyToInvitation(GamePlayer & player, u32 transaction, u32 invitationId, bool isAccepted) {
+enum InvitationReply {
+    DECLINE,
+    ACCEPT
+};
+static void ReplyToInvitation(GamePlayer & player, u32 transaction, u32 invitationId, InvitationReply reply) {
+    const bool isAccepted = reply == ACCEPT;
     GameGuild * const ownGuild = FindGuild(player);
     if (player.simulatedError) return SendResult(player, transaction, GUILD_RESULT_NO_INVITATION);
     for (const GameAllianceInvitation & invitation :
@@ -742,12 +747,11 @@ static void ReplyToInvitation(GamePlayer & player, u32 transaction, u32 invitati
                               ReplyToAllianceInvitation(player, *ownGuild, invitation, isAccepted));
     SendResult(player, transaction, ReplyToGuildInvitation(player, invitationId, isAccepted));
 }
-static constexpr bool IS_ACCEPTED = true;
 static void OnAccept(GamePlayer & player, const GuildAcceptRequest & request) {
-    ReplyToInvitation(player, request.transaction, request.index, IS_ACCEPTED);
+    ReplyToInvitation(player, request.transaction, request.index, ACCEPT);
 }
 static void OnDecline(GamePlayer & player, const GuildDeclineRequest & request) {
-    ReplyToInvitation(player, request.transaction, request.index, !IS_ACCEPTED);
+    ReplyToInvitation(player, request.transaction, request.index, DECLINE);
 }
 
 // --- leaving

@@ -288,9 +288,10 @@ void GameSendOutfit(GamePlayer & viewer, u32 agentId, const GameOutfit & outfit)
 }
 static void SendOwnOutfit(GamePlayer & viewer, GamePlayer & player, const GameAgent & agent) {
     GameOutfit outfit = GameGetOutfit(player);
-    const bool isTown = GameIsOutpost(player.instance->key.map);
-    std::erase_if(
-        outfit, [&](const GameItem & item) { return !GameIsEquipmentShown(player, item.equipSlot, isTown); });
+    const u32 displayFlag = GameGetDisplayFlag(player.instance->key.map);
+    std::erase_if(outfit, [&](const GameItem & item) {
+        return !GameIsEquipmentShown(player, item.equipSlot, displayFlag);
+    });
     GameSendOutfit(viewer, agent.id, outfit);
     GameSendBundle(viewer, agent);
 }
@@ -336,10 +337,9 @@ static void ForEachOwner(GamePlayer & player, u32 bag, Visitor visit) {
 }
 
 void GameOnItemChanged(GamePlayer & player, const GameItem & item) {
-    constexpr bool HAS_NEW_PROPERTIES = true;
     ForEachOwner(player, item.bag, [&](GamePlayer & owner) { GameSendItem(owner, item); });
     if (item.equipSlot < ITEM_EQUIP_SLOTS) GameRefreshOutfit(player, item.heroId);
-    GameOnOfferChanged(player, item.id, HAS_NEW_PROPERTIES);
+    GameOnOfferChanged(player, item.id, OFFER_ITEM_CHANGED);
 }
 
 static void SetQuantity(GamePlayer & player, GameItem & item, u32 quantity) {

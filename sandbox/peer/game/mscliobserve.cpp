@@ -135,7 +135,6 @@ static bool CanObserve(GamePlayer & player, u32 agentId) {
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
     const GameParty * const party = GameGetParty(player);
     if (player.isObserver || !playerAgent || !playerAgent->IsDead() || !party) return player.isObserver;
-    // A dead player can observe the party.
     return std::ranges::count(party->players, agentId, &GamePlayer::agentId) ||
            std::ranges::count(party->henchmen, agentId, &GameParty::Henchman::agentId) ||
            std::ranges::count(party->heroes, agentId, &PartyHero::agent);

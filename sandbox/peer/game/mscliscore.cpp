@@ -24,7 +24,6 @@ static const CodedChar * EncodePlain(const char16_t * text) {
 static void SendScoreHistory(GamePlayer & player, u32 team, std::span<const u8> samples) {
     constexpr u32 SCORE_DEATHS = 1;
     if (samples.empty()) return;
-    // The deaths of a team are the score of the other one.
     for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
         ScoreSamplesMsg msg = {.team = type == SCORE_DEATHS ? GetOtherTeam(team) : team, .type = type};
         msg.samples.count = static_cast<u32>(std::min<usize>(samples.size(), SCORE_SAMPLES));
@@ -96,7 +95,6 @@ void GameBeginMatch(GameInstance & instance, u32 opponentCount) {
 
 bool GameUpdateMatchEnding(GameInstance & instance, GameMatchEnding & ending, u32 returnDelayMs, u32 map,
                            void (*sendResult)(GamePlayer & player)) {
-    constexpr bool IS_MISSION_OVER = true;
     const u32 nowMs = GameGetWorld(instance).nowMs;
     bool hasNotified = false;
     for (GamePlayer * player : instance.players)
@@ -111,7 +109,7 @@ bool GameUpdateMatchEnding(GameInstance & instance, GameMatchEnding & ending, u3
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party = GameIsActivePlayer(*player) ? GameGetParty(*player) : nullptr;
         if (party && party->players[0] == player)
-            GamePartyTravel(*party, GameMakeTravelRequest(map), GAME_NO_PORTAL, IS_MISSION_OVER);
+            GamePartyTravel(*party, GameMakeTravelRequest(map), GAME_NO_PORTAL, GAME_MISSION_OVER);
         if (player->hasLoadedMap && player->character->saveData.contains(SAVE_KEY_IS_OBSERVER))
             GameTravel(*player, GameMakeTravelRequest(GAME_RETURN_MAP));
     }

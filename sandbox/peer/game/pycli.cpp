@@ -374,9 +374,8 @@ bool GameHasPartyWithMember(GameInstance & instance, const std::u16string & name
                                   &GamePartyGroup::Member::name) != 0;
     });
 }
-static constexpr bool IS_REMOVED = true;
-static void SendInvite(const GameParty & party, u32 otherId, PartyInvite invite, bool isRemoved) {
-    GameSendToParty(party, PartyInviteMsg{.party = otherId, .direction = invite, .isRemoved = isRemoved});
+static void SendInvite(const GameParty & party, u32 otherId, PartyInvite invite) {
+    GameSendToParty(party, PartyInviteMsg{.party = otherId, .direction = invite});
 }
 static void RemoveInvite(GameInstance & instance, u32 fromId, u32 toId) {
     if (!GetPartyRegistry(instance).invites.erase({fromId, toId})) return;
@@ -384,7 +383,7 @@ static void RemoveInvite(GameInstance & instance, u32 fromId, u32 toId) {
     const auto notify = [&](u32 partyId, u32 otherId, PartyInvite invite) {
         const GameParty * const party = GameFindParty(instance, partyId);
         if (!party) return;
-        SendInvite(*party, otherId, invite, IS_REMOVED);
+        GameSendToParty(*party, PartyInviteMsg{.party = otherId, .direction = invite, .isRemoved = true});
         if (!isInvitedBack) GameSendToParty(*party, PartyRemovedMsg{.party = otherId});
     };
     notify(fromId, toId, PARTY_INVITE_OUT);
@@ -922,7 +921,7 @@ static void SayToTeam(GamePlayer & player, const char16_t * text) {
 // The destination is chosen for the first player, and applies to all, including those who are still loading this map.
 // Members who arrive here later follow the group.
 void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arrivalPortalMap,
-                     bool isMissionOver) {
+                     GameTravelReason reason) {
     const std::vector<GamePlayer *> players = party.players;
     const GamePlayer & firstPlayer =
         **std::ranges::find_if(players, [](const GamePlayer * candidate) { return !candidate->isBot; });
@@ -943,7 +942,7 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arriva
             SayToTeam(*player, u"Go without me. I have something to do here.");
             continue;
         }
-        if (!player->peer || (!player->hasLoadedMap && isMissionOver)) continue;
+        if (!player->peer || (!player->hasLoadedMap && reason == GAME_MISSION_OVER)) continue;
         player->isTravelling = true;
         // Sends the reason to the player.
         isRefused ? GameTravel(*player, target)
@@ -993,13 +992,13 @@ static void InvitePlayer(GamePlayer & leader, GamePlayer & guest) {
         return GameShowPartyError(leader, u"Not enough room in your party.");
     // Again, because the client may have ignored the first invitation.
     if (!GetPartyRegistry(instance).invites.insert({party->id, guestParty->id}).second)
-        return SendInvite(*guestParty, party->id, PARTY_INVITE_IN, !IS_REMOVED);
+        return SendInvite(*guestParty, party->id, PARTY_INVITE_IN);
     for (GamePlayer * player : party->players)
         if (GetPartyMember(*player).isSubscribed) SendPartyMembers(*player, *guestParty);
     for (GamePlayer * player : guestParty->players)
         if (GetPartyMember(*player).isSubscribed) SendPartyMembers(*player, *party);
-    SendInvite(*party, guestParty->id, PARTY_INVITE_OUT, !IS_REMOVED);
-    SendInvite(*guestParty, party->id, PARTY_INVITE_IN, !IS_REMOVED);
+    SendInvite(*party, guestParty->id, PARTY_INVITE_OUT);
+    SendInvite(*guestParty, party->id, PARTY_INVITE_IN);
     GamePlayer & guestLeader = *guestParty->players[0];
     if (GameIsIgnored(guestLeader, leader)) return;  // the client ignores the invitation
     GameSendSystemText(guestLeader, leader.character->name + u" invites you to join their party.");

@@ -275,11 +275,11 @@ void OnAcceptTrade(GamePlayer & player, const TradeAccept &) {
 }  // namespace
 
 // Sends the new state of an offered item to the partner, who must accept it again.
-void GameOnOfferChanged(GamePlayer & player, u32 itemId, bool hasNewProperties) {
+void GameOnOfferChanged(GamePlayer & player, u32 itemId, GameOfferChange change) {
     TradeSide & side = GetTradeSide(player);
     if (!side.isSubmitted || !std::ranges::count(side.offeredItems, itemId, &TradeItem::item)) return;
     const bool isComplete = OwnsOfferedItems(player);
-    if (isComplete && !hasNewProperties) return;
+    if (isComplete && change != OFFER_ITEM_CHANGED) return;
     if (side.isAccepted && GetTradeSide(*side.partner).isAccepted) return CancelTrade(player);
     const bool hasAccepted = side.isAccepted;
     WithdrawOffer(side);

@@ -39,7 +39,6 @@ static void OnPlay(LoginSession & session, const PlayCharacterRequest & request)
 
 u32 PeerNormalizeAndCheckName(Peer & peer, char16_t * name) {
     static constexpr const char16_t * RESERVED_NAMES[] = {u"Game Master", u"Server Message"};
-    constexpr bool INCLUDES_OFFLINE = true;
     char16_t cleanName[CHARACTER_NAME_CHARS];
     u32 badPosition, modeCount;
     if (const u32 error = GmNameNormalize(name)) return error;
@@ -51,7 +50,7 @@ u32 PeerNormalizeAndCheckName(Peer & peer, char16_t * name) {
     if (PeerAccount * const owner = peer.Accounts().FindOwner(name))
         PeerRemoveDeletedCharacters(peer, *owner);
     bool isTaken = peer.Accounts().FindOwner(name) != nullptr;
-    peer.Game().Run([&] { isTaken |= !GameFindBotName(name, INCLUDES_OFFLINE).empty(); });
+    peer.Game().Run([&] { isTaken |= !GameFindBotName(name, GAME_ALL_BOTS).empty(); });
     return isTaken ? NET_NAME_TAKEN : NET_SUCCESS;
 }
 
