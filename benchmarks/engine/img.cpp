@@ -49,7 +49,7 @@ struct Level {
     Coord2u dims;
     std::vector<u8> bytes;
     Level(GrFormat format_, Coord2u dims_)
-        : format(format_), dims(dims_), bytes(ImgCalcFormatLevelSize(format_, dims_, 0)) {}
+        : format(format_), dims(dims_), bytes(ImgCalcFormatLevelSize(format_, dims_)) {}
     Level(const std::vector<u32> & pixels, Coord2u dims_) : Level(ARGB, dims_) {
         std::memcpy(bytes.data(), pixels.data(), bytes.size());
     }
@@ -143,7 +143,7 @@ BENCH(ImgMips) {
         u8 * levels[2] = {source.bytes.data(), dest.bytes.data()};
         Compare(
             opaque ? "img_mip_argb_opaque" : "img_mip_argb_weighted", !opaque, opaque ? 0.8 : 0.4,
-            [&] { ImgMipGenerate(levels, ARGB, SOURCE_DIMS, nullptr, 1, 2); },
+            [&] { ImgMipGenerate(levels, ARGB, SOURCE_DIMS, 1, 2); },
             [&] {
                 libyuv::ARGBScale(source.bytes.data(), SOURCE_DIMS.x * 4, SOURCE_DIMS.x, SOURCE_DIMS.y,
                                   dest.bytes.data(), DEST_DIMS.x * 4, DEST_DIMS.x, DEST_DIMS.y,
@@ -160,11 +160,11 @@ BENCH(ImgBlockMipsAndBlends) {
         Blt(image, Level(MakeTestPixels(DIMS), DIMS));
         Blt(decoded, image);
         u8 * pixelLevels[2] = {decoded.bytes.data(), pixels.bytes.data()};
-        ImgMipGenerate(pixelLevels, ARGB, DIMS, nullptr, 1, 2);
+        ImgMipGenerate(pixelLevels, ARGB, DIMS, 1, 2);
         u8 * levels[2] = {image.bytes.data(), mip.bytes.data()};
         BenchCompare(
             format == GR_FORMAT_DXT1 ? "img_mip_dxt1" : "img_mip_dxt5", 0.87,
-            [&] { ImgMipGenerate(levels, format, DIMS, nullptr, 1, 2); }, [&] { Blt(mip, pixels); });
+            [&] { ImgMipGenerate(levels, format, DIMS, 1, 2); }, [&] { Blt(mip, pixels); });
     }
     Level dest(GR_FORMAT_DXT5, DIMS), source(MakeTestPixels(DIMS, false), DIMS), blended(ARGB, DIMS),
         encoded(GR_FORMAT_DXT5, DIMS);

@@ -48,7 +48,7 @@ static void MeasureViews() {
     MapCreate(path);
     CpsInitialize();
     AvInit();
-    AvPrefSet(AV_PREF_SHADOWS, 1);
+    AvSetShadowPref(1);
     const Coord3f eye = {0, -1500, -600};
     AvSetCamera(eye, {});
     GrTransformLookAt(GR_TRANSFORM_VIEW, eye, {}, {0, 0, -1});

@@ -27,7 +27,7 @@ protected:
     }
     void AddLight(const Coord3f & direction, u32 color, f32 intensity, u32 secondary) {
         const HGrLight light = GrLightCreate(GR_LIGHT_DIRECTIONAL, color, intensity);
-        GrLightSetDirection(light, MathNormalizeCopy(direction));
+        GrLightSetDirection(light, MathNormalizeCopy(direction), GR_WORLD_SPACE);
         GrLightSetColorSecondary(light, secondary, 0.6f);
         GrLightEnable(light);
         m_handles.push_back(light);

@@ -84,7 +84,7 @@ static u64 RecordSession(const char16_t * path) {
         u8 data[100];
         random.Fill(data, sizeof(data));
         for (u32 posts = random.Below(4); posts; --posts)
-            EXPECT_TRUE(EventPost(s_context, false, step, data, random.Below(100)));
+            EXPECT_TRUE(EventPost(s_context, EVENT_IS_RECORDED, step, data, random.Below(100)));
         Pump();
     }
     EventQuit();
@@ -214,13 +214,13 @@ TEST(EventContext, WindowlessContextSleepsUntilNextEvent) {
     EXPECT_EQ(getCountsAfter(1), (std::array{1u, 0u, 1u}));
     EXPECT_EQ(getCountsAfter(99), (std::array{1u, 0u, 1u}));
     EXPECT_EQ(getCountsAfter(1), (std::array{1u, 0u, 2u}));
-    EXPECT_TRUE(EventPost(s_context, true, 0, nullptr, 0));
+    EXPECT_TRUE(EventPost(s_context, EVENT_ALSO_IN_PLAYBACK, 0, nullptr, 0));
     EXPECT_EQ(getCountsAfter(0), (std::array{1u, 1u, 3u}));
     EventQuit();
     getCountsAfter(0);
     EXPECT_FALSE(s_context);
     // Other threads may still hold the pointer.
-    EXPECT_FALSE(EventPost(const_cast<EventContext *>(context), true, 0, nullptr, 0));
+    EXPECT_FALSE(EventPost(const_cast<EventContext *>(context), EVENT_ALSO_IN_PLAYBACK, 0, nullptr, 0));
 }
 
 // The program is asked to quit while its first context is being created.
@@ -252,7 +252,7 @@ TEST(EventContext, CrashLogsMapAndSavesGameRecord) {
             EventContextCreateInteractive(create, 0, nullptr, ToProgramPath(folder.File("run.rec")).c_str());
         PumpEvents();
         s_clockMs += 3723000;
-        EventPost(context, true, 0, nullptr, 0);
+        EventPost(context, EVENT_ALSO_IN_PLAYBACK, 0, nullptr, 0);
         PumpEvents();
         _exit(9);
     }
@@ -291,8 +291,8 @@ TEST(EventContext, HandlersCanChangeDuringDispatch) {
         0, nullptr);
     EventSetEndHook([] { s_context = nullptr; });
     Pump();
-    EventPost(s_context, true, 0, nullptr, 0);
-    EventPost(s_context, true, 0, nullptr, 0);
+    EventPost(s_context, EVENT_ALSO_IN_PLAYBACK, 0, nullptr, 0);
+    EventPost(s_context, EVENT_ALSO_IN_PLAYBACK, 0, nullptr, 0);
     s_clockMs += 1;
     Pump();
     EXPECT_EQ(s_order, "hrnhn");
@@ -321,7 +321,8 @@ TEST(EventContext, ConcurrentPostsAllArrive) {
         });
     for (u32 t = 0; t < 4; ++t)
         threads.emplace_back([context] {
-            for (u32 i = 0; i < 2000; ++i) ASSERT_TRUE(EventPost(context, true, i, nullptr, 0));
+            for (u32 i = 0; i < 2000; ++i)
+                ASSERT_TRUE(EventPost(context, EVENT_ALSO_IN_PLAYBACK, i, nullptr, 0));
         });
     for (u32 t = 2; t < threads.size(); ++t) threads[t].join();
     while (s_handled < 8000) std::this_thread::yield();

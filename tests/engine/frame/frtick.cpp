@@ -113,7 +113,8 @@ TEST(FrameTick, AppEventsAreBroadcast) {
     FrameHarness harness;
     FrameCreate(FRAME_ROOT, 0, 0, LogProc);
     const auto post = [](u32 code, const char * text) {
-        EventPost(EventContextGetActive(), true, code, text, static_cast<u32>(std::strlen(text)));
+        EventPost(EventContextGetActive(), EVENT_ALSO_IN_PLAYBACK, code, text,
+                  static_cast<u32>(std::strlen(text)));
     };
     post(5, "five");
     post(6, "");

@@ -109,23 +109,23 @@ TEST(GmChat, RejectsUnreadableCharacters) {
     const struct {
         const char16_t * text;
         i32 territory;
-        bool everyScript;
+        GmChatScripts scripts;
         const char16_t * sanitized;
         u32 failures;
     } cases[] = {
-        {u"Grüß dich!", 0, false, u"Grüß dich!", 0},
-        {u"Привет", 0, false, u"######", GM_CHAT_OTHER_SCRIPT},
-        {u"Привет", 2, false, u"Привет", 0},
-        {u"Привет", 0, true, u"Привет", 0},
-        {u"안녕", 1, false, u"안녕", 0},
-        {u"こん金", 3, false, u"##金", GM_CHAT_OTHER_SCRIPT},
-        {u"a\nb\xD800", 0, true, u"a#b#", GM_CHAT_INVALID_CHARACTER},
-        {u"twelve letters", 0, false, u"twelve lett", GM_CHAT_TOO_LONG},
+        {u"Grüß dich!", 0, GM_CHAT_LOCAL_SCRIPTS, u"Grüß dich!", 0},
+        {u"Привет", 0, GM_CHAT_LOCAL_SCRIPTS, u"######", GM_CHAT_OTHER_SCRIPT},
+        {u"Привет", 2, GM_CHAT_LOCAL_SCRIPTS, u"Привет", 0},
+        {u"Привет", 0, GM_CHAT_ALL_SCRIPTS, u"Привет", 0},
+        {u"안녕", 1, GM_CHAT_LOCAL_SCRIPTS, u"안녕", 0},
+        {u"こん金", 3, GM_CHAT_LOCAL_SCRIPTS, u"##金", GM_CHAT_OTHER_SCRIPT},
+        {u"a\nb\xD800", 0, GM_CHAT_ALL_SCRIPTS, u"a#b#", GM_CHAT_INVALID_CHARACTER},
+        {u"twelve letters", 0, GM_CHAT_LOCAL_SCRIPTS, u"twelve lett", GM_CHAT_TOO_LONG},
     };
     for (const auto & test : cases) {
         char16_t sanitized[12];
         u32 failures;
-        EXPECT_EQ(GmChatTextSanitize(sanitized, test.text, 12, test.territory, test.everyScript, &failures),
+        EXPECT_EQ(GmChatTextSanitize(sanitized, test.text, 12, test.territory, test.scripts, &failures),
                   test.failures ? u32{NET_TEXT_REFUSED} : 0);
         EXPECT_EQ(std::u16string(sanitized), test.sanitized);
         EXPECT_EQ(failures, test.failures);

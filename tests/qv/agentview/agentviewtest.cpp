@@ -172,7 +172,7 @@ void AgentViewTest::SetUp() {
     m_handles = HandleCount();
     CpsInitialize();
     AvInit();
-    AvPrefSet(AV_PREF_SHADOWS, 1);   // blobs only: silhouettes cost a rendering pass each
+    AvSetShadowPref(1);              // blobs only: silhouettes cost a rendering pass each
     SetCamera({0, 1200, -900}, {});  // agents off screen are not animated
 }
 void AgentViewTest::TearDown() {
@@ -219,7 +219,7 @@ void AgentViewTest::SaveScreenshot(const char * name, const Coord3f & eye, const
                                    u32 frames) {
     const HandleOwner<HGrTexture> white = GrTextureCreateSolid(0xFFFFFFFF);
     AvSetCamera(eye, target);
-    AvPrefSet(AV_PREF_SHADOWS, 3);
+    AvSetShadowPref(3);
     for (u32 i = 0; i < frames; ++i) {
         const f32 seconds = i + 1 < frames ? 0.03f : 0;  // lets the shadows finish their transitions
         u32 first, count;
@@ -248,7 +248,7 @@ void AgentViewTest::SaveScreenshot(const char * name, const Coord3f & eye, const
         GrDeviceEndFrame(device);
         for (const HGrModel model : ground) HandleClose(model);
     }
-    AvPrefSet(AV_PREF_SHADOWS, 1);
+    AvSetShadowPref(1);
 }
 
 DelayedFile::DelayedFile(u32 file) : m_file(file) {

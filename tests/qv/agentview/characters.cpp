@@ -175,7 +175,7 @@ TEST_F(CharacterViewTest, DamageAndDeathWaitForImpact) {
     EXPECT_TRUE(victim->IsDead());
     EXPECT_EQ(GetPainSounds(), std::vector<u32>{3}) << "a fatal hit plays the strongest pain sound";
     EXPECT_EQ(AvGetHealth(2).fraction, 0);
-    EXPECT_EQ(AvGetNameColor(2, false), 0xFFA0A0A0);
+    EXPECT_EQ(AvGetNameColor(2), 0xFFA0A0A0);
     RunSeconds(2);
     AvCharStatus2(2, 0);
     AvCharSetStatShown(2, AV_STAT_HEALTH, 0.5f);
@@ -667,7 +667,7 @@ TEST_F(CharacterViewTest, MapEffectWaitsOnlyForItsOwnProjectile) {
 TEST_F(CharacterViewTest, NewCharacterFadesInWithShadowAndFinalFacing) {
     constexpr u32 FRAMES = 15;  // frames in half a second
     for (const u32 detail : {1u, 3u}) {
-        AvPrefSet(AV_PREF_SHADOWS, detail);
+        AvSetShadowPref(detail);
         AddCharacter(1, 1, {0, 0}, {1, 0});
         g_world.agents[1].facing = {-1, 0};
         AvCharFadeTo(1, 0, 0);
@@ -795,7 +795,8 @@ TEST_F(CharacterViewTest, HealthBarStaysSmallNearCamera) {
     const auto getScreenWidth = [&](f32 distance) {  // on the screen
         TArray<HGrModel> shapes;
         AvSetCamera({0, distance, 0}, {0, 0, 0});
-        bar.Draw({0, 0, 0}, true, false, &shapes);
+        constexpr bool IS_SELECTED = true;
+        bar.Draw({0, 0, 0}, &shapes, IS_SELECTED);
         const GrTransformScope<GR_TRANSFORM_MODEL> scope;
         GrModelLoadTransform(shapes[0], 0);
         Coord3f widthVector = {0, 1, 0};

@@ -162,15 +162,15 @@ TEST_F(AgentEffectTest, NearestCharactersHaveSilhouetteShadows) {
     SaveScreenshot("agents_shadows", {0, 330, -190}, {0, -30, -20});
     // A screenshot is the first frame with a new detail. It must be complete, even during a transition.
     for (const auto & [detail, count] : {std::pair{2u, 1u}, {3u, 9u}, {2u, 1u}, {4u, 14u}, {1u, 0u}}) {
-        AvPrefSet(AV_PREF_SHADOWS, detail);
+        AvSetShadowPref(detail);
         RunFrame();
         EXPECT_EQ(CountSilhouetteShadows(), count);
         std::swap(g_world.agents[2].pos, g_world.agents[14].pos);  // changes the nearest characters
         RunFrame();
     }
     for (const u32 detail : {4u, 0u, 2u, 1u, 3u}) {
-        AvPrefSet(AV_PREF_SHADOWS, detail);
-        EXPECT_EQ(AvPrefGet(AV_PREF_SHADOWS), detail);
+        AvSetShadowPref(detail);
+        EXPECT_EQ(AvGetShadowPref(), detail);
         for (u32 i = 1; i <= 14; ++i) g_world.agents[i].pos.x += 30;
         RunSeconds(0.7f);
         if (detail == 3) AvDestroyChar(4);

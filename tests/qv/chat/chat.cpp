@@ -53,7 +53,7 @@ TEST(ChatLog, KeepsTheLastLinesOnceTheGameIsReady) {
     for (u32 i = 0; i < 3; ++i) ChatLogAppend(CHAT_ALL, TextEncode(TextId{5000 + i}));
     EXPECT_EQ(GetLoggedTextIds().front(), 13u);
     EXPECT_EQ(GetLoggedTextIds().size(), CHAT_LOG_SIZE);
-    ChatEditAddWhisper(u"Maren Tal", true);
+    ChatEditAddWhisper(u"Maren Tal", CHAT_WHISPER_SENT);
     ChatLogClearAll();
     EXPECT_TRUE(GetLoggedTextIds().empty());
     EXPECT_FALSE(ChatEditGetLastWhisperName());
@@ -104,7 +104,8 @@ TEST(ChatEdit, HistoryAndUnsentTextAreKept) {
     EXPECT_TRUE(ChatEditGetMessage(saved));
     EXPECT_EQ(text(saved), u"half a sent");
 
-    for (const char16_t * name : {u"Maren Tal", u"Oda Fen", u"maren tal"}) ChatEditAddWhisper(name, true);
+    for (const char16_t * name : {u"Maren Tal", u"Oda Fen", u"maren tal"})
+        ChatEditAddWhisper(name, CHAT_WHISPER_SENT);
     EXPECT_EQ(text(ChatEditGetLastWhisperName()), u"maren tal");
     TArray<char16_t> names;
     ChatEditGetNameSet(&names);
@@ -173,7 +174,7 @@ TEST(Comm, ValidMessagesBecomeEvents) {
     PrefSetFlag(PREF_FLAG_IGNORE_STRANGERS, 1);
     harness.Receive(whisper);
     EXPECT_EQ(namedLines.TakeCount(), 0u);
-    ChatEditAddWhisper(u"Oda Fen", true);
+    ChatEditAddWhisper(u"Oda Fen", CHAT_WHISPER_SENT);
     harness.Receive(whisper);
     EXPECT_EQ(namedLines.TakeCount(), 1u) << "an answer is allowed";
     FriendMsg hiddenFriend = {.category = FRIEND_FRIEND, .status = FRIEND_OFFLINE, .account = {{8}}};

@@ -227,7 +227,7 @@ TEST_F(CompositeTest, ItemsAreVisibleOnlyInTheirSlots) {
         HandleClose(dagger);
     }
 
-    const HComposite monster = CpsCreateMonster(3000010, 0, {}, nullptr, nullptr);
+    const HComposite monster = CpsCreateMonster(3000010, 0, {});
     CpsSetSlotItem(monster, CPS_SLOT_TORSO, 3, 0);  // monsters wear no clothes
     EXPECT_EQ(CpsGetSlotItem(monster, CPS_SLOT_TORSO), 0u);
     HandleClose(monster);
@@ -337,8 +337,8 @@ TEST_F(CompositeTest, IconsAndTabardsAreDrawn) {
     for (u32 i = 0; i < 16; ++i) {
         const GuildTabard tabard = {
             i * 16 + 8, (i * 5 & 15) << 4 | 12, (i * 7 & 15) << 4 | 14, i % GUILD_PATTERNS, i * 5, i * 11, 0};
-        const HGrTexture texture = CpsCreateEmblemTexture(true);
-        CpsPaintEmblem(texture, true, i > 13 ? i - 13 : 0, i == 15 ? nullptr : &tabard);
+        const HGrTexture texture = CpsCreateEmblemTexture();
+        CpsPaintEmblem(texture, i > 13 ? i - 13 : 0, i == 15 ? nullptr : &tabard);
         addToSheet(texture, i % 4 * 256, 512 + i / 4 * 128);
     }
     DrawFrame();

@@ -30,7 +30,7 @@ static EventContext * s_context;
 
 template <class Record>
 static void Post(u32 event, const Record & record) {
-    EventPost(s_context, false, event, &record, sizeof(record));
+    EventPost(s_context, EVENT_IS_RECORDED, event, &record, sizeof(record));
 }
 void GcTravel(const GcTravelTarget & target) {
     s_fake.target = target;

@@ -45,7 +45,7 @@ TEST_F(PrefTest, GraphicsDefaultsFitDevice) {
     for (const auto & test : CASES) {
         PrefGraphics graphics;
         g_fakes.device = test.device;
-        PrefDetectGraphicsDefaults(true, &graphics);
+        PrefDetectGraphicsDefaults(PREF_FROM_DEVICE, &graphics);
         EXPECT_EQ(MemCmp(&graphics, &test.expected, sizeof(graphics)), 0) << "case " << &test - CASES;
     }
 }

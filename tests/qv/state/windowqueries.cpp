@@ -98,7 +98,8 @@ static void ReadPlayer(PlayerId player) {
     if (const CharClass * const charClass = CharCliPlayerGetClassData(player))
         ConstProfessionGet(charClass->profession);
     const u32 tier = CharCliPlayerGetDisplayedTitle(player);
-    for (const bool isWoman : {false, true}) ReadText(CharCliTitleTierName(tier, isWoman, true));
+    for (const bool isWoman : {false, true})
+        ReadText(CharCliTitleTierName(tier, isWoman, TITLE_NAME_AND_RANK));
 }
 
 static void ReadOwnCharacter(u32 id) {

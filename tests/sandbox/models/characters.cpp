@@ -291,7 +291,7 @@ protected:
     HGrLight AddLight(HGrLightZone zone, const Coord3f & direction, u32 color, f32 intensity, u32 ambient = 0,
                       f32 ambientIntensity = 0) {
         const HGrLight light = GrLightCreateInZone(zone, GR_LIGHT_DIRECTIONAL, color, intensity);
-        GrLightSetDirection(light, MathNormalizeCopy(direction));
+        GrLightSetDirection(light, MathNormalizeCopy(direction), GR_WORLD_SPACE);
         GrLightSetColorSecondary(light, ambient, ambientIntensity);
         return light;
     }

@@ -28,7 +28,7 @@ protected:
         GrRenderTest::SetUp();
         GrTextureLimitModifications(false);
         m_light = GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFF0E0, 0.75f);
-        GrLightSetDirection(m_light, MathNormalizeCopy({-0.5f, -0.7f, 0.6f}));
+        GrLightSetDirection(m_light, MathNormalizeCopy({-0.5f, -0.7f, 0.6f}), GR_WORLD_SPACE);
         GrLightSetColorSecondary(m_light, 0xFF788498, 0.6f);
         GrLightEnable(m_light);
         ModelSuppressAsyncLoad(true);

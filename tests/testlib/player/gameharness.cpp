@@ -106,12 +106,14 @@ FrameId GameHarness::Find(const std::string & text) {
 void GameHarness::ClickText(const std::string & text) {
     const FrameId frame = Find(text);
     ASSERT_TRUE(frame) << "no frame contains \"" << text << '"';
+    Player::ScrollViewsTo(frame);
+    WaitUntilStill();
     const Rect2f & rect = FrameFromId(frame)->outer;
     const Rect2f visible = FrameGetClip(FrameFromId(frame), FRAME_CLIP_OUTER);
     const Coord2f centre = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
     ASSERT_TRUE(centre.x >= visible.x0 && centre.x < visible.x1 && centre.y >= visible.y0 &&
                 centre.y < visible.y1)
-        << '"' << text << "\" is scrolled out of view";
+        << '"' << text << "\" is not visible";
     Click(centre);
     WaitUntilStill();
 }

@@ -29,7 +29,7 @@ public:
     bool Send(u32 bytes, const void * record);  // called by the client
 
     FrameId Find(const std::string & text);    // the last visible frame that contains the text, or FRAME_NONE
-    void ClickText(const std::string & text);  // fails if the frame's centre is scrolled out of view
+    void ClickText(const std::string & text);  // scrolls to it first
 
 private:
     void ReceiveReplies();

@@ -613,9 +613,8 @@ static bool IsInView(FrameId id) {
            std::max(frame->outer.y0, frame->clip.y0) < std::min(frame->outer.y1, frame->clip.y1);
 }
 
-void Player::ScrollIntoView(FrameId id) {
-    const Frame * frame = FrameFind(id);
-    if (!frame || IsInView(id)) return;
+void Player::ScrollViewsTo(FrameId id) {
+    const Frame * const frame = FrameFind(id);
     const Rect2f rect = frame->outer;
     for (const Frame * view = frame->parent; view; view = view->parent) {
         const Frame * page =
@@ -624,6 +623,11 @@ void Player::ScrollIntoView(FrameId id) {
             CtlViewMakeVisible(view->id, {rect.x0 - page->outer.x0, rect.y0 - page->outer.y0,
                                           rect.x1 - page->outer.x0, rect.y1 - page->outer.y0});
     }
+}
+
+void Player::ScrollIntoView(FrameId id) {
+    if (!FrameFind(id) || IsInView(id)) return;
+    ScrollViewsTo(id);
     DrawFrame();
     if (!IsInView(id)) Fail("the frame \"" + GetFrameText(id) + "\" is outside the visible area");
 }

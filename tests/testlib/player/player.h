@@ -98,6 +98,7 @@ public:
     std::string DumpFrames();   // lists all visible frames with their texts
 
     // --- input
+    static void ScrollViewsTo(FrameId frame);  // until it is visible
     void Click(const std::string & path, FrameButton button = FRAME_BUTTON_LEFT);
     void Click(FrameId frame, FrameButton button = FRAME_BUTTON_LEFT);
     void DoubleClick(const std::string & path);

@@ -53,8 +53,8 @@ TEST(OsWindow, ReceivesInputUntilClosed) {
     EXPECT_EQ(HostWindowGetClient(handle).Width(), 604);
     EXPECT_EQ(HostWindowGetClient(handle).Height(), 204);
     EXPECT_EQ(OsWindowGetActive(), OsWindowGetHandle(&second));
-    while (HostMessageIsPending()) OsWindowPump(false);
-    EXPECT_TRUE(OsWindowPump(false));
+    while (HostMessageIsPending()) OsWindowPump(OS_PUMP_POLL);
+    EXPECT_TRUE(OsWindowPump(OS_PUMP_POLL));
     EXPECT_GE(first.idle, 1u);
 
     first.input.clear();
@@ -66,7 +66,7 @@ TEST(OsWindow, ReceivesInputUntilClosed) {
         HostMessagePost(window, WM_CHAR, 'a', 0);
         HostMessagePost(window, WM_CLOSE, 0, 0);
     }
-    while (HostMessageIsPending()) OsWindowPump(true);
+    while (HostMessageIsPending()) OsWindowPump();
     OsWindowSetModal(previous);
     EXPECT_EQ(first.input, std::vector<u32>{});
     EXPECT_EQ(second.input, (std::vector<u32>{OS_INPUT_CHAR, OS_INPUT_CHAR}));
@@ -74,18 +74,18 @@ TEST(OsWindow, ReceivesInputUntilClosed) {
     EXPECT_EQ(OsWindowGetActive(), handle);
 
     OsWindowSetTimer(&first, 1);
-    while (first.input.empty()) OsWindowPump(true);
+    while (first.input.empty()) OsWindowPump();
     EXPECT_EQ(first.input[0], OS_INPUT_TIMER);
     HostMessagePostQuit(3);
-    EXPECT_FALSE(OsWindowPump(true));  // the program's own event loop still receives the message
+    EXPECT_FALSE(OsWindowPump());  // the program's own event loop still receives the message
     HostMessage quit;
     ASSERT_TRUE(HostMessageTake(&quit));
     EXPECT_EQ(quit.wparam, 3u);
     OsWindowClose(&first);
-    EXPECT_FALSE(OsWindowPump(true));
+    EXPECT_FALSE(OsWindowPump());
     OsWindowDestroy(&first);
     OsWindowCreate(&first, "Again", 40, 40, false);
-    EXPECT_TRUE(OsWindowPump(false));
+    EXPECT_TRUE(OsWindowPump(OS_PUMP_POLL));
     first.Paint([&](u8 *, u32) { EXPECT_ASSERT(OsWindowDestroy(&first)); });
 }
 
@@ -96,7 +96,7 @@ TEST(OsWindow, ScalesOnHighResolutionScreen) {
     const HWindow handle = OsWindowGetHandle(&window);
     EXPECT_EQ(HostWindowGetClient(handle).Width(), 400);
     HostMessagePost(handle, WM_LBUTTONDOWN, 0, MessagePoint(398, 100));
-    while (window.pressed.x < 0) OsWindowPump(true);
+    while (window.pressed.x < 0) OsWindowPump();
     EXPECT_EQ(window.pressed, (Coord2i{199, 50}));
     OsWindowResize(&window, 200, 140);
     EXPECT_EQ(HostWindowGetClient(handle).Height(), 280);

@@ -34,7 +34,7 @@ constexpr const char * TEXTS[IN_TEXTS] = {
 };
 
 struct Failure : CInStep {
-    Failure() : CInStep(IN_SCOPE_NONE, false) {}
+    Failure() : CInStep(IN_SCOPE_NONE, IN_REQUIRED) {}
     bool Apply() override { return false; }
     void Revert() override {}
     void Remove() override {}

@@ -30,9 +30,9 @@ struct Scene {
     HGrLight lamp = GrLightCreate(GR_LIGHT_OMNI, 0xFFFF8020, 1);
 
     Scene() {
-        GrLightSetDirection(sun, {0.48f, 0.6f, -0.64f});
+        GrLightSetDirection(sun, {0.48f, 0.6f, -0.64f}, GR_WORLD_SPACE);
         GrLightSetColorSecondary(sun, 0xFF8080FF, 0.3f);
-        GrLightSetPosition(lamp, {-1, -2, 1.5f});
+        GrLightSetPosition(lamp, {-1, -2, 1.5f}, GR_WORLD_SPACE);
         GrLightSetRange(lamp, 0, 40);
         GrLightEnable(sun);
         GrLightEnable(lamp);

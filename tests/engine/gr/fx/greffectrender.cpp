@@ -86,7 +86,7 @@ public:
         GrTransformPerspective(GR_TRANSFORM_CAMERA, 0.9f, 1000, 1, GR_PERSPECTIVE_VERTICAL);
         GrTransformIdentity(GR_TRANSFORM_VIEW);
         GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, -50}, {0, 0, 0}, {0, 1, 0});
-        GrLightSetDirection(m_sun, {-0.5f, -0.5f, 1});
+        GrLightSetDirection(m_sun, {-0.5f, -0.5f, 1}, GR_WORLD_SPACE);
         GrLightSetColorSecondary(m_sun, 0xFF404040, 1);
         GrStreakAddEmitter(m_streak, 0.5f, 0.02f, 1, 0);
         GrStreakSetEmitterColor(m_streak, 0, 0xFF80FFC0);

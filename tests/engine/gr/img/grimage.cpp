@@ -485,7 +485,7 @@ TEST(GrImage, ScalesEveryFormat) {
                       TOLERANCE)
                 << "level " << level;
         }
-        std::vector<u8> scaled(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, OTHER, 0));
+        std::vector<u8> scaled(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, OTHER));
         u8 * bits = scaled.data();
         GrImageScale(bits, nullptr, GR_FORMAT_DXT1, OTHER, image.bits[0], nullptr, format, DIMS, 1);
         EXPECT_LE(FindMaxDifference(ToArgbImage(&bits, 0, nullptr, GR_FORMAT_DXT1, OTHER), wave(OTHER)),
@@ -610,7 +610,7 @@ TEST(GrImage, TruncatedFilesReadAsZeros) {
         // The stored size of the level.
         if (c.format == GR_FORMAT_DXT1) MemStore(&file[12], static_cast<u32>(file.size() - 12));
         ASSERT_TRUE(Decode(file, &back));
-        const u64 bytes = ImgCalcFormatLevelSize(c.format, argb.dims, 0);
+        const u64 bytes = ImgCalcFormatLevelSize(c.format, argb.dims);
         u64 missing = 0;
         for (u64 i = 0; i < bytes; i++) {
             if (back.bits[0][i] == image.bits[0][i]) continue;

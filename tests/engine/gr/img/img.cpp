@@ -28,12 +28,12 @@ TEST(Img, LevelCountsAndSizes) {
         EXPECT_EQ(ImgCalcLevelCount(c.dims), c.levels) << c.dims.x << " x " << c.dims.y;
     EXPECT_VERIFY(ImgCalcLevelCount({0, 5}));
 
-    EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, {1, 1}, 0), 8u);
+    EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, {1, 1}), 8u);
     EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_DXT5, {256, 256}, 8), 16u);
-    EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_RGB888, {3, 1}, 0), 9u);
+    EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_RGB888, {3, 1}), 9u);
     // More than 32 bits can hold.
-    EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, {46341, 46341}, 0), 8589953124u);
-    EXPECT_GT(ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, {~0u, ~0u}, 0), u64{MAX_ALLOC});
+    EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, {46341, 46341}), 8589953124u);
+    EXPECT_GT(ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, {~0u, ~0u}), u64{MAX_ALLOC});
     EXPECT_VERIFY(EXPECT_EQ(ImgAlloc(GR_FORMAT_ARGB8888, {46341, 46341}, 1, nullptr), nullptr));
 }
 

@@ -25,7 +25,7 @@ struct Levels {
     }
     void FillWithMips(TestRandom & random) {
         random.Fill(bits[0], bytes[0].size());
-        ImgMipGenerate(bits.data(), format, dims, nullptr, 1, static_cast<u32>(bits.size()));
+        ImgMipGenerate(bits.data(), format, dims, 1, static_cast<u32>(bits.size()));
     }
 };
 
@@ -247,7 +247,7 @@ TEST(ImgBltRect, MatchesRebuiltMipChain) {
 
         expected.bytes[0] = dest.bytes[0];
         for (u32 level = 0; level < levels; level++) expected.bits[level] = expected.bytes[level].data();
-        ImgMipGenerate(expected.bits.data(), format, destDims, nullptr, 1, levels);
+        ImgMipGenerate(expected.bits.data(), format, destDims, 1, levels);
         for (u32 level = 1; level < levels; level++) {
             Coord2u side = ImgCalcLevelDims(destDims, level);
             // In partial blocks, texels outside of the image may differ.
@@ -290,7 +290,7 @@ TEST(ImgBltRect, MatchesRebuiltMipChainOfBlocks) {
         ImgBlt({.bits = seen.bits.data(), .format = seen.format},
                {.bits = dest.bits.data(), .format = dest.format}, DIMS, LEVELS);
         Convert(expected, seen);
-        ImgMipGenerate(expected.bits.data(), expected.format, DIMS, nullptr, 1, LEVELS);
+        ImgMipGenerate(expected.bits.data(), expected.format, DIMS, 1, LEVELS);
         for (u32 level = 1; level < LEVELS; level++)
             for (usize k = 0; k < seen.bytes[level].size(); k++)
                 ASSERT_NEAR(seen.bytes[level][k], expected.bytes[level][k], ROUNDING * (level + 1))

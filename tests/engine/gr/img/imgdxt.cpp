@@ -131,7 +131,7 @@ TEST(ImgDxt, ImagesMatchSingleBlocks) {
     for (u32 i = 0; i < 300; i++) {
         GrFormat format = (GrFormat[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
         Coord2u dims = {1 + random.Below(90), 1 + random.Below(10)};
-        std::vector<u8> blocks(ImgCalcFormatLevelSize(format, dims, 0));
+        std::vector<u8> blocks(ImgCalcFormatLevelSize(format, dims));
         random.Fill(blocks.data(), blocks.size());
         std::vector<u32> pixels(dims.x * dims.y);
         u8 * to = reinterpret_cast<u8 *>(pixels.data());

@@ -30,7 +30,7 @@ TEST(ImgMip, ArgbMatchesReference) {
         Coord2u next = ImgCalcLevelDims(dims, 1);
         std::vector<u32> level(next.x * next.y);
         u8 * levels[2] = {reinterpret_cast<u8 *>(above.data()), reinterpret_cast<u8 *>(level.data())};
-        ImgMipGenerate(levels, ARGB, dims, nullptr, 1, 2);
+        ImgMipGenerate(levels, ARGB, dims, 1, 2);
 
         u32 stepX = dims.x / next.x, stepY = dims.y / next.y, n = stepX * stepY;
         for (u32 y = 0; y < next.y; y++)
@@ -58,12 +58,12 @@ TEST(ImgMip, AveragesEachFormat) {
     TestRandom random;
     for (u32 i = 0; i < GR_FORMATS; i++) {
         const auto format = static_cast<GrFormat>(i);
-        std::vector<u8> above(ImgCalcFormatLevelSize(format, {32, 32}, 0)),
+        std::vector<u8> above(ImgCalcFormatLevelSize(format, {32, 32})),
             level(ImgCalcFormatLevelSize(format, {32, 32}, 1));
         u8 * levels[2] = {above.data(), level.data()};
         if (format == GR_FORMAT_R32F || format == GR_FORMAT_P8 || format == GR_FORMAT_VU88 ||
             format == GR_FORMAT_DXTN) {
-            EXPECT_VERIFY(ImgMipGenerate(levels, format, {32, 32}, nullptr, 1, 2));
+            EXPECT_VERIFY(ImgMipGenerate(levels, format, {32, 32}, 1, 2));
             continue;
         }
         std::vector<u32> pixels(32 * 32);  // a smooth gradient, whose colours lie on a line in colour space
@@ -71,7 +71,7 @@ TEST(ImgMip, AveragesEachFormat) {
         u8 * to = above.data();
         const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
         ImgBlt({.bits = &to, .format = format}, {.bits = &from, .format = ARGB}, {32, 32});
-        ImgMipGenerate(levels, format, {32, 32}, nullptr, 1, 2);
+        ImgMipGenerate(levels, format, {32, 32}, 1, 2);
         std::vector<u32> was = ToArgb(above, format, {32, 32}), is = ToArgb(level, format, {16, 16});
         for (u32 i = 0; i < is.size(); i++)
             for (u32 c = 0; c < 4; c++) {
@@ -87,7 +87,7 @@ TEST(ImgMip, AveragesEachFormat) {
     std::vector<u8> odd(6 * 6 * 4);
     u8 * levels[3] = {odd.data(), odd.data(), odd.data()};
     // The second level has 3 x 3 pixels, which cannot be halved.
-    EXPECT_VERIFY(ImgMipGenerate(levels, ARGB, {6, 6}, nullptr, 1, 3));
+    EXPECT_VERIFY(ImgMipGenerate(levels, ARGB, {6, 6}, 1, 3));
 }
 
 // Half of the pixels are transparent. Their colour must not show in the smaller level.
@@ -97,12 +97,12 @@ TEST(ImgMip, TransparentPixelsDoNotBleed) {
                             GR_FORMAT_DXT1, GR_FORMAT_DXT2, GR_FORMAT_DXT3, GR_FORMAT_DXT4, GR_FORMAT_DXT5}) {
         std::vector<u32> pixels(DIMS.x * DIMS.y);
         for (u32 i = 0; i < pixels.size(); i++) pixels[i] = i % 2 ? 0x00FFFFFF : 0xFF004000;
-        std::vector<u8> above(ImgCalcFormatLevelSize(format, DIMS, 0)),
+        std::vector<u8> above(ImgCalcFormatLevelSize(format, DIMS)),
             level(ImgCalcFormatLevelSize(format, DIMS, 1));
         u8 * levels[2] = {above.data(), level.data()};
         const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
         ImgBlt({.bits = levels, .format = format}, {.bits = &from, .format = ARGB}, DIMS);
-        ImgMipGenerate(levels, format, DIMS, nullptr, 1, 2);
+        ImgMipGenerate(levels, format, DIMS, 1, 2);
         for (u32 pixel : ToArgb(level, format, HALF_DIMS)) {
             ASSERT_NEAR(Channel(pixel, 1), Channel(ToArgb(above, format, DIMS)[0], 1), 9) << format;
             ASSERT_GE(Channel(pixel, 3), 0x77u) << format;
@@ -115,17 +115,17 @@ TEST(ImgMip, BlockGroupsMatchSingleBlocks) {
     TestRandom random;
     for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}) {
         constexpr Coord2u DIMS = {128, 16}, SLICE = {8, 16};
-        std::vector<u8> above(ImgCalcFormatLevelSize(format, DIMS, 0)),
+        std::vector<u8> above(ImgCalcFormatLevelSize(format, DIMS)),
             complete(ImgCalcFormatLevelSize(format, DIMS, 1));
         random.Fill(above.data(), above.size());
         for (usize i = 0; i < above.size(); i += 40) std::fill_n(&above[i], 8, 0xFF);
         std::vector<u8> sliced = complete;
         u8 * levels[2] = {above.data(), complete.data()};
-        ImgMipGenerate(levels, format, DIMS, nullptr, 1, 2);
+        ImgMipGenerate(levels, format, DIMS, 1, 2);
         u32 bytes = format == GR_FORMAT_DXT1 ? 8 : 16, pitches[2] = {DIMS.x / 4 * bytes, DIMS.x / 8 * bytes};
         for (u32 i = 0; i < DIMS.x / SLICE.x; i++) {
             u8 * slice[2] = {&above[2 * i * bytes], &sliced[i * bytes]};
-            ImgMipGenerate(slice, format, SLICE, pitches, 1, 2);
+            ImgMipGenerate(slice, format, SLICE, 1, 2, pitches);
         }
         EXPECT_EQ(complete, sliced) << format;
     }
@@ -141,7 +141,7 @@ TEST(ImgFlip, MirrorsDecodedPixels) {
         };
         Coord2u dims = {side(), side()};
         bool flipX = random.OneIn(2), flipY = random.OneIn(2);
-        std::vector<u8> bytes(ImgCalcFormatLevelSize(format, dims, 0));
+        std::vector<u8> bytes(ImgCalcFormatLevelSize(format, dims));
         random.Fill(bytes.data(), bytes.size());
         if (format == GR_FORMAT_P8) format = GR_FORMAT_L8;
         if (format == GR_FORMAT_R32F) format = ARGB;
@@ -169,7 +169,7 @@ TEST(ImgFlip, MirrorsEachLevel) {
 TEST(ImgFlip, IncompleteBlocksAreReencoded) {
     std::vector<u32> pixels(36);
     for (u32 i = 0; i < 36; i++) pixels[i] = 0xFF000000 | (i % 6 * 40) << 8;
-    std::vector<u8> bytes(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, {6, 6}, 0));
+    std::vector<u8> bytes(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, {6, 6}));
     u8 * bits = bytes.data();
     const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
     ImgBlt({.bits = &bits, .format = GR_FORMAT_DXT1}, {.bits = &from, .format = ARGB}, {6, 6});
@@ -201,7 +201,7 @@ TEST(ImgAdjust, AppliesMatrix) {
     ImgMatrixIdentity(&matrix);
     for (u32 i = 0; i < GR_FORMAT_DXTL; i++) {
         const auto format = static_cast<GrFormat>(i);
-        std::vector<u8> bytes(ImgCalcFormatLevelSize(format, {16, 16}, 0));
+        std::vector<u8> bytes(ImgCalcFormatLevelSize(format, {16, 16}));
         random.Fill(bytes.data(), bytes.size());
         std::vector<u32> was = format == GR_FORMAT_P8 ? std::vector<u32>() : ToArgb(bytes, format, {16, 16});
         u8 * level = bytes.data();

@@ -31,7 +31,7 @@ protected:
     }
 
     std::vector<u8> MakeRandomLevel(GrFormat format, Coord2u dims, u32 leadingBytes = 0) {
-        std::vector<u8> bytes(leadingBytes + ImgCalcFormatLevelSize(format, dims, 0));
+        std::vector<u8> bytes(leadingBytes + ImgCalcFormatLevelSize(format, dims));
         m_random.Fill(bytes.data(), bytes.size());
         return bytes;
     }
@@ -91,7 +91,7 @@ TEST_P(ImgSimdTest, HalvesLikeScalarCode) {
         ASSERT_TRUE(MatchesScalar(MakeRandomLevel(format, ImgCalcLevelDims(dims, 1)), 0,
                                   [&](u8 * next) {
                                       u8 * levels[2] = {above.data(), next};
-                                      ImgMipGenerate(levels, format, dims, nullptr, 1, 2);
+                                      ImgMipGenerate(levels, format, dims, 1, 2);
                                   }))
             << "format " << format << ", width " << dims.x;
     }

@@ -137,7 +137,7 @@ TEST(GrModel, BatchesAreSortedAndLit) {
             lights.push_back(
                 GrLightCreateInZone(zone, lamp.range ? GR_LIGHT_OMNI : GR_LIGHT_DIRECTIONAL, lamp.color, 1));
             if (lamp.range) {
-                GrLightSetPosition(lights.back(), lamp.position);
+                GrLightSetPosition(lights.back(), lamp.position, GR_WORLD_SPACE);
                 GrLightSetRange(lights.back(), 1, lamp.range);
             }
             lamps.push_back(lamp);
@@ -201,9 +201,9 @@ TEST(GrModel, LightsAreSentWhenAssignedToSlot) {
         return world.ddi.All<DdiCmdLight>().size();
     };
     EXPECT_EQ(sentByDrawing(), 1u);
-    GrLightSetPosition(lights[0], {0, 0, 0});
+    GrLightSetPosition(lights[0], {0, 0, 0}, GR_WORLD_SPACE);
     EXPECT_EQ(sentByDrawing(), 0u);
-    GrLightSetPosition(lights[0], {0, 0, 1});
+    GrLightSetPosition(lights[0], {0, 0, 1}, GR_WORLD_SPACE);
     EXPECT_EQ(sentByDrawing(), 1u);
     const u32 slot = world.ddi.Last<DdiCmdLight>()->slot;
     GrDeviceEndSubFrame(nullptr);
@@ -264,7 +264,7 @@ TEST(GrModel, LightZonesAreCombined) {
     const HGrLight lights[] = {GrLightCreate(GR_LIGHT_DIRECTIONAL, 1, 1),
                                GrLightCreateInZone(shared, GR_LIGHT_OMNI, 2, 1),
                                GrLightCreateInZone(exclusive, GR_LIGHT_DIRECTIONAL, 4, 1)};
-    GrLightSetPosition(lights[1], {0, 0, 100});
+    GrLightSetPosition(lights[1], {0, 0, 100}, GR_WORLD_SPACE);
     GrLightSetRange(lights[1], 1, 50);
     GrLightZoneSetPartition(shared, {-1000, -1000, 1000, 1000}, 2);
     HGrModel model = world.CreateModel({0, 0, 100}, 2, geoset);

@@ -53,9 +53,9 @@ TEST_F(GrMaterialRenderTest, LitSpheres) {
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, -10}, {0, 0, 0}, {0, 1, 0});
     const HGrLight lights[] = {GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 0.7f),
                                GrLightCreate(GR_LIGHT_OMNI, 0xFFFF4020, 2)};
-    GrLightSetDirection(lights[0], {-1, -1, 1});
+    GrLightSetDirection(lights[0], {-1, -1, 1}, GR_WORLD_SPACE);
     GrLightSetColorSecondary(lights[0], 0xFF303040, 1);
-    GrLightSetPosition(lights[1], {4, -2, -3});
+    GrLightSetPosition(lights[1], {4, -2, -3}, GR_WORLD_SPACE);
     GrLightSetRange(lights[1], 1, 6);
 
     const HGrGeoset sphere = CreateSphere();

@@ -327,7 +327,7 @@ TEST_F(GrTextureFileTest, UnusableFilesAreTransparent) {
     const auto image = [&](Coord2u dims, const char16_t * kind) {
         TArray<u8> file;
         ImgBits bits = ImgAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
-        random.Fill(bits[0], ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, dims, 0));
+        random.Fill(bits[0], ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, dims));
         EXPECT_TRUE(GrImageEncode(&file, kind, bits, nullptr, GR_FORMAT_ARGB8888, dims, 1));
         GrImageFree(bits);
         return file;

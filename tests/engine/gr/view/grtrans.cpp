@@ -289,12 +289,12 @@ TEST_F(GrTransformTest, ViewToWorldInvertsProjection) {
         const bool isOrtho = GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC;
         const Coord2f extent = GrTransformViewExtent();
         const f32 x = random.Unit() * 2 - 1, y = random.Unit() * 2 - 1;
-        for (const bool far : {false, true}) {
-            const Coord3f back = Project(GrTransformViewToWorldPoint(x, y, far));
-            const f32 distance = far || isOrtho ? depth : depth * GR_NEAR_DEPTH;
-            ASSERT_NEAR(back.x, x, ROUNDING / (extent.x * distance) + RELATIVE_ERROR) << i << far;
-            ASSERT_NEAR(back.y, y, ROUNDING / (extent.y * distance) + RELATIVE_ERROR) << i << far;
-            if (far) ASSERT_NEAR(back.z, 1, 1e-3f);
+        for (const GrViewPlane plane : {GR_NEAR_PLANE, GR_FAR_PLANE}) {
+            const Coord3f back = Project(GrTransformViewToWorldPoint(x, y, plane));
+            const f32 distance = plane == GR_FAR_PLANE || isOrtho ? depth : depth * GR_NEAR_DEPTH;
+            ASSERT_NEAR(back.x, x, ROUNDING / (extent.x * distance) + RELATIVE_ERROR) << i << plane;
+            ASSERT_NEAR(back.y, y, ROUNDING / (extent.y * distance) + RELATIVE_ERROR) << i << plane;
+            if (plane == GR_FAR_PLANE) ASSERT_NEAR(back.z, 1, 1e-3f);
         }
         if (isOrtho) continue;
         // The same with the functions for game code: along the ray from the eye, to eye space, and to the view.
@@ -330,7 +330,7 @@ TEST_F(GrTransformTest, CullingKeepsVisibleObjects) {
         for (u32 sample = 0; sample < 40; ++sample) {
             const Coord3f center =
                 GrTransformViewToWorldPoint(random.Unit() * 2.5f - 1.25f, random.Unit() * 2.5f - 1.25f,
-                                            random.OneIn(2)) +
+                                            random.OneIn(2) ? GR_FAR_PLANE : GR_NEAR_PLANE) +
                 MakeRandomVector(random, depth * 0.3f);
             const Coord3f extent = {random.Unit() * 200, random.Unit() * 200, random.Unit() * 200};
             const GrBound bound = GrBoundFromBox(center - extent, center + extent);

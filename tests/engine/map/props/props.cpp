@@ -10,7 +10,7 @@ using testing::HasSubstr;
 enum : u32 {
     FILE_CRATE = 700,
     FILE_DECK,
-    FILE_MISSING,
+    FILE_ABSENT,
 };
 
 class PropsTest : public ModelTest {
@@ -110,7 +110,7 @@ TEST_F(PropsTest, MissingModelIsLoggedOnce) {
     LogCapture log;
     PropMaker maker;
     maker.props = {{0, {0, 0, 0}}, {0, {9, 9, 0}}, {1, {50, 0, 0}}};
-    Load(maker, {FILE_MISSING, FILE_CRATE});
+    Load(maker, {FILE_ABSENT, FILE_CRATE});
     const std::string lines = log.Take(), line = "Prop FileExists: 000002be";
     EXPECT_THAT(lines, HasSubstr(line));
     EXPECT_EQ(lines.find(line), lines.rfind(line));
@@ -144,7 +144,7 @@ TEST_F(PropsTest, DamagedFilesAreRejected) {
 }
 
 FUZZ_TARGET(PropsImport) {
-    const MapFileNames names = MakeMapNames({FILE_MISSING});
+    const MapFileNames names = MakeMapNames({FILE_ABSENT});
     static const std::vector<u8> s_file = [&] {
         const ModelFiles files;
         PropMaker maker;

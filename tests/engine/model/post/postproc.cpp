@@ -26,7 +26,7 @@ protected:
             WaitForLoads();
             PostProcUpdate(0.03f);
             GrModelsCaptureTransform(renderables.Count(), renderables.Data());
-            PostProcRender(renderables.Count(), renderables.Data(), second != nullptr, &second, true,
+            PostProcRender(renderables.Count(), renderables.Data(), second != nullptr, &second, POST_CLEAR,
                            0xFF283848);
             if (i == 4) Capture(name);
             GrDeviceEndFrame(device);

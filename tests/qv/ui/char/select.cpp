@@ -167,7 +167,7 @@ TEST_F(CharSelectTest, EmptyAccountStartsCreation) {
     m_player.Click("Create");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_CREATE_PREPARE);
     m_player.Click("Back");
-    ChatEditAddWhisper(u"Maren Tal", true);
+    ChatEditAddWhisper(u"Maren Tal", CHAT_WHISPER_SENT);
     m_player.Click("Log out");
     EXPECT_EQ(UiGetState(), UI_STATE_LOGIN);
     EXPECT_FALSE(ChatEditGetLastWhisperName()) << "the next account must not see it";

@@ -228,7 +228,7 @@ TEST(UiControlsGallery, Bars) {
     harness.Advance(800);
     for (FrameId bar = FrameGetRelative(background, FRAME_LAST), i = FRAME_NONE; i < 2;
          bar = FrameGetRelative(background, FRAME_PREV, bar), i = static_cast<FrameId>(i + 1))
-        UiCtlProgressActionFlash(bar, i != 0);
+        UiCtlProgressActionFlash(bar, i ? UI_ACTION_WAS_DONE : UI_ACTION_WAS_INTERRUPTED);
     harness.Advance(250);
     harness.TakeScreenshot("controls-bars");
 }

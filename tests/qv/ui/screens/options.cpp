@@ -113,7 +113,7 @@ TEST(Options, AssignsAndRemovesKeys) {
 TEST(Options, ArePersistedAcrossRestarts) {
     const TestFolder home;
     const auto ExpectStoredValues = [] {
-        EXPECT_EQ(AvPrefGet(AV_PREF_SHADOWS), 1u);
+        EXPECT_EQ(AvGetShadowPref(), 1u);
         EXPECT_EQ(MapGetPref(MAP_PREF_REFLECTIONS), 0u);
         EXPECT_TRUE(SndGetGlobalFocus());
         EXPECT_LT(SndGetVolume(SND_TYPE_MUSIC), 0.72f) << "the default is 0.75";

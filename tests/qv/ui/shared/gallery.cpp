@@ -53,7 +53,7 @@ TEST(UiSharedGallery, CardCarousel) {
     const char16_t * const names[] = {u"Warden", u"Ranger", u"Weaver", u"Healer", u"Caller"};
     for (u32 i = 0; i < ArrayLength(names); ++i) {
         const HGrMaterial material = GrMaterialCreateSolid(0xFF204060 + i * 0x201008, FRAME_MATERIAL_FLAGS);
-        UiCardSelectAdd(cards, i != 3, material);
+        UiCardSelectAdd(cards, material, i != 3);
         HandleClose(material);
         UiCardSelectSetLabel(cards, i, Text(names[i]), i % 2 != 0);
     }

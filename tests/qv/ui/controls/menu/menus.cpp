@@ -69,8 +69,9 @@ protected:
         harness.Click(GetCentre(menu));
         EXPECT_EQ(TakeReceived(), "opened ");
         UiCtlDropMenuAddEntry(menu, {.value = 11, .icon = {IconProc, 0xFF80C080}, .text = Text(u"By name")});
-        UiCtlDropMenuAddEntry(menu, {.value = 12, .icon = {IconProc, 0xFF8080C0}, .text = Text(u"By price")},
-                              false);
+        UiCtlDropMenuAddEntry(
+            menu,
+            {.value = 12, .icon = {IconProc, 0xFF8080C0}, .text = Text(u"By price"), .isEnabled = false});
         UiCtlDropMenuAddRow(menu);
         UiCtlDropMenuAddEntry(menu, {.value = 13, .text = Text(u"As they came")});
         harness.WaitUntilStill();
@@ -137,7 +138,8 @@ protected:
         GcDistrictCounts answer = {
             .result = result, .map = OUTPOST, .territory = static_cast<u32>(territory)};
         answer.counts[language] = count;
-        EventPost(EventContextGetActive(), true, GC_EVENT_DISTRICT_COUNTS, &answer, sizeof answer);
+        EventPost(EventContextGetActive(), EVENT_ALSO_IN_PLAYBACK, GC_EVENT_DISTRICT_COUNTS, &answer,
+                  sizeof answer);
         harness.WaitUntilStill();
     }
     std::string Items(FrameId of) const {

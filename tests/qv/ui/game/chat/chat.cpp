@@ -246,7 +246,7 @@ TEST_F(ChatTest, PrefixesAndNamesSelectRecipient) {
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
     m_harness.Type(u"!");
-    ChatEditAddWhisper(u"Josk Tarrow", false);
+    ChatEditAddWhisper(u"Josk Tarrow", CHAT_WHISPER_RECEIVED);
     m_harness.WaitUntilStill();
     m_harness.ClickText("Whisper");
     EXPECT_EQ(GetText(NAME), u"Ilsa Wend") << "an incoming whisper must not change the recipient";
@@ -270,7 +270,7 @@ TEST_F(ChatTest, PrefixesAndNamesSelectRecipient) {
     EXPECT_EQ(GetText(MESSAGE), u"/");
 
     constexpr u32 CHILD_NAMES = 10;
-    ChatEditAddWhisper(u"Maren Tal", true);
+    ChatEditAddWhisper(u"Maren Tal", CHAT_WHISPER_SENT);
     FrameSetFocus(FRAME_NONE);
     CtlEditSetText(GetChild(NAME), u"");
     FrameSetFocus(GetChild(NAME));

@@ -56,7 +56,9 @@ void AvEnumAgents(AvMask mask, TArray<u32> * agents) {
             (mask == 0x40001 && agent % 3 == 2))
             agents->Add(agent);
 }
-u32 AvGetNameColor(u32 agent, bool) { return agent == 1 ? 0xFF80FF80 : agent % 3 ? 0xFFFF5050 : 0xFFA0C0FF; }
+u32 AvGetNameColor(u32 agent, AvNameTone) {
+    return agent == 1 ? 0xFF80FF80 : agent % 3 ? 0xFFFF5050 : 0xFFA0C0FF;
+}
 u32 AvSelectGetTarget() { return 7; }
 void AvFlagPlace(u32, const MapPos &) {}
 bool AvFlagRemove(u32) { return true; }

@@ -25,8 +25,9 @@ TEST(Doll, RendersFromDifferentViews) {
         const auto & row = DOLLS[i];
         const FrameId doll = FrameCreate(FRAME_ROOT, row.style, i, GmDollProc);
         FrameSetRect(doll, {row.x, row.y}, {row.size, row.size});
-        if (row.style & DOLL_STYLE_BACKGROUND) GmDollSetBackgroundColor(doll, 0xFF305078, true);
-        if (row.view != DOLL_VIEW_BODY) GmDollSetView(doll, row.view, true);  // before the model exists
+        if (row.style & DOLL_STYLE_BACKGROUND) GmDollSetBackgroundColor(doll, 0xFF305078, DOLL_IMMEDIATE);
+        if (row.view != DOLL_VIEW_BODY)
+            GmDollSetView(doll, row.view, DOLL_IMMEDIATE);  // before the model exists
         GmDollSetAppearance(doll, MakeAppearance(i & 1, i));
         for (const u32 costumePiece : {6u, 7u, 8u, 9u})
             GmDollSetCostume(doll, costumePiece, CPS_MATERIAL_DEFAULT, 5);

@@ -329,9 +329,10 @@ TEST_F(SkillsTest, DescriptionDependsOnRank) {
     EXPECT_EQ(DecodeToUtf8(m_harness, GmSkillGetDescriptionFullConcise(HAIL_SPELL, true)).find("12 to 50"),
               std::string("Spell. Deals <c=#8fff8f>").size());
     PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, false);
-    EXPECT_EQ(GmSkillGetTypeText(TOUCH_SKILL, false), TextId{960}) << "long descriptions contain the range";
+    EXPECT_EQ(GmSkillGetTypeText(TOUCH_SKILL, GM_SKILL_TYPE_FOR_DESCRIPTION), TextId{960})
+        << "long descriptions contain the range";
     PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, true);
-    EXPECT_EQ(GmSkillGetTypeText(TOUCH_SKILL, false), TextId{64895});
+    EXPECT_EQ(GmSkillGetTypeText(TOUCH_SKILL, GM_SKILL_TYPE_FOR_DESCRIPTION), TextId{64895});
     const struct {
         f32 seconds;
         const char * text;
@@ -340,7 +341,7 @@ TEST_F(SkillsTest, DescriptionDependsOnRank) {
         EXPECT_EQ(DecodeToUtf8(m_harness, GmSkillFormatSeconds(row.seconds)), row.text) << row.seconds;
     for (u32 skill = 1; skill < SKILLS; ++skill)
         if (ConstSkillGet(skill).nameText != TEXT_NONE)
-            EXPECT_NE(GmSkillGetTypeText(skill, true), TEXT_UNKNOWN) << skill;
+            EXPECT_NE(GmSkillGetTypeText(skill, GM_SKILL_TYPE_FOR_GROUP), TEXT_UNKNOWN) << skill;
 }
 
 TEST_F(SkillsTest, TipsHaveReasonableSize) {
