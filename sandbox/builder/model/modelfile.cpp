@@ -233,7 +233,7 @@ void ModelFile::AddCollisionBox(const Coord3f & center, const Coord3f & halfSize
 }
 
 void ModelFile::AddCollisionRoof(const Coord2f & halfSize, f32 eavesHeight, f32 ridgeHeight) {
-    file.solids.Add({.type = MDL_SOLID_WALL, .planeCount = 5});
+    file.solids.Add({.type = MDL_SOLID_SHOTS_ONLY, .planeCount = 5});
     file.planes.Add({{0, 0, 1}, eavesHeight});
     for (const f32 side : {1.0f, -1.0f}) {
         const f32 rise = ridgeHeight - eavesHeight, length = std::hypot(rise, halfSize.y);

@@ -364,7 +364,7 @@ void House::Write() const {
              .height = 1024,
              .painter = [this](const SurfacePoint & point) { return LayerColors{ColorAt(point)}; }}),
         FINISH_PLAIN);
-    // Characters keep a distance of half their width, so that the camera's collision boxes stay behind heads.
+    // Characters keep a distance of half their width.
     constexpr f32 CLEARANCE = 14, RADIUS = 112;
     model.AddObstacle({{-HALF_WIDTH - CLEARANCE, -HALF_DEPTH - CLEARANCE},
                        {HALF_WIDTH + CLEARANCE, -HALF_DEPTH - CLEARANCE},
@@ -372,15 +372,10 @@ void House::Write() const {
                        {-HALF_WIDTH - CLEARANCE, HALF_DEPTH + CLEARANCE}});
     model.file.radii.Add({.key = 0, .radius = RADIUS});
     model.AddSilhouette(HALF_WIDTH + 8, m_ridgeHeight);
-    model.AddCollisionBox(ZUp(0, 0, m_eavesHeight / 2), {HALF_WIDTH + 5, HALF_DEPTH + 5, m_eavesHeight / 2});
+    // Houses do not stop the camera: they fade out if they hide the player.
+    model.AddCollisionBox(ZUp(0, 0, m_eavesHeight / 2), {HALF_WIDTH + 5, HALF_DEPTH + 5, m_eavesHeight / 2},
+                          MDL_SOLID_SHOTS_ONLY);
     model.AddCollisionRoof({HALF_WIDTH + 12, HALF_DEPTH + 12}, m_eavesHeight - 6, m_ridgeHeight + 2);
-    // The camera's near plane cuts off what is closer than this. Next to a wall it would show the inside of
-    // the house.
-    constexpr f32 NEAR_PLANE = 48;
-    model.AddCollisionBox(
-        ZUp(0, 0, (m_ridgeHeight + NEAR_PLANE) / 2),
-        {HALF_WIDTH + NEAR_PLANE, HALF_DEPTH + NEAR_PLANE, (m_ridgeHeight + NEAR_PLANE) / 2},
-        MDL_SOLID_SIGHT_ONLY);
     model.Write();
 }
 

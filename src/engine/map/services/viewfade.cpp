@@ -31,6 +31,36 @@ static bool IsInTreetop(const Coord3f & eye, const ViewOccluder & occluder, cons
            std::hypot(eye.x - position.x, eye.y - position.y) < occluder.bounds.radius * scale + MARGIN;
 }
 
+static bool HitsRay(const Coord3f & start, const Coord3f & offset, u32 count, const HGrModel * models) {
+    const f32 length = std::sqrt(MathDot3(offset, offset));
+    return length > 0 && std::any_of(models, models + count, [&](HGrModel model) {
+               constexpr f32 CONE_SLOPE = 0;  // an exact ray
+               f32 distance = length;
+               return GrModelIntersectRay(model, start, offset * (1 / length), CONE_SLOPE, &distance) ||
+                      GrClothIntersectRay(model, start, offset * (1 / length), length);
+           });
+}
+
+// Whether the near plane cuts the object, which would show its inside, or the eye is inside of it. Faces are only hit
+// from outside.
+static bool IsCutOpen(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position,
+                      f32 scale, u32 count, const HGrModel * models) {
+    constexpr f32 NEAR_PLANE = 48, HALF_WIDTH = 46, HALF_HEIGHT = 29, CORNER_DISTANCE = 73;
+    const f32 horizontalLength = std::hypot(view.toTarget.x, view.toTarget.y);
+    if (std::hypot(view.eye.x - position.x, view.eye.y - position.y) >
+            occluder.bounds.radius * scale + CORNER_DISTANCE ||
+        !(horizontalLength > 0))
+        return false;
+    const Coord3f forward = view.toTarget * (1 / view.length),
+                  side = Coord3f{forward.y, -forward.x, 0} * (view.length / horizontalLength),
+                  up = MathVecCross(side, forward);
+    for (const f32 x : {0.0f, -HALF_WIDTH, HALF_WIDTH})
+        for (const f32 y : {-HALF_HEIGHT, HALF_HEIGHT})
+            if (HitsRay(view.eye, forward * NEAR_PLANE + side * x + up * y, count, models)) return true;
+    return HitsRay(view.eye + view.toTarget, -view.toTarget, count, models) &&
+           !HitsRay(view.eye, view.toTarget, count, models);
+}
+
 // An object blocks the view if it hides two of these points on the character's body. Testing only one would also
 // react to twigs, or miss a character seen through a gap. A trunk that hides one side hides a shoulder and a hip.
 static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position,
@@ -56,13 +86,7 @@ static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, cons
     for (const auto & point : BODY_POINTS) {
         const Coord3f toTarget = view.toTarget + Coord3f{sideDirection.x * point.offsetX,
                                                          sideDirection.y * point.offsetX, point.offsetZ};
-        const f32 length = std::sqrt(MathDot3(toTarget, toTarget));
-        hiddenPoints += std::any_of(models, models + count, [&](HGrModel model) {
-            constexpr f32 CONE_SLOPE = 0;  // an exact ray
-            f32 distance = length;
-            return GrModelIntersectRay(model, view.eye, toTarget * (1 / length), CONE_SLOPE, &distance) ||
-                   GrClothIntersectRay(model, view.eye, toTarget * (1 / length), length);
-        });
+        hiddenPoints += HitsRay(view.eye, toTarget, count, models);
         if (hiddenPoints == MIN_HIDDEN_POINTS) return true;
     }
     return false;
@@ -71,17 +95,19 @@ static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, cons
 ViewObstruction ViewGetObstruction(const ViewLine & view, const ViewOccluder & occluder,
                                    const Coord3f & position, f32 scale, u32 count, const HGrModel * models) {
     if (occluder.neverFades) return VIEW_FREE;
-    if (IsInTreetop(view.eye, occluder, position, scale)) return VIEW_IN_TREETOP;
+    if (IsInTreetop(view.eye, occluder, position, scale) ||
+        IsCutOpen(view, occluder, position, scale, count, models))
+        return VIEW_AT_EYE;
     return IsBlocked(view, occluder, position, scale, count, models) ? VIEW_BLOCKED : VIEW_FREE;
 }
 
 void ViewFade::Update(ViewObstruction obstruction, f32 seconds) {
     // m_delaySeconds counts down before the object fades out, and up before it fades in again.
-    constexpr f32 FADE_IN_DELAY_SECONDS = 0.5f, MIN_OPACITY = 0.2f, FADE_OUT_RATE = 2,
-                  TREETOP_FADE_OUT_RATE = 5, FADE_IN_RATE = 4;  // opacity per second
-    if (obstruction == VIEW_IN_TREETOP) {
+    constexpr f32 FADE_IN_DELAY_SECONDS = 0.5f, MIN_OPACITY = 0.2f, FADE_OUT_RATE = 2, NEAR_FADE_OUT_RATE = 5,
+                  FADE_IN_RATE = 4;  // opacity per second
+    if (obstruction == VIEW_AT_EYE) {
         m_delaySeconds = 0;
-        m_opacity = std::max(m_opacity - TREETOP_FADE_OUT_RATE * seconds, 0.0f);
+        m_opacity = std::max(m_opacity - NEAR_FADE_OUT_RATE * seconds, 0.0f);
     } else if (obstruction == VIEW_BLOCKED) {
         if (m_delaySeconds > 0)
             m_delaySeconds = std::max(m_delaySeconds - seconds, 0.0f);

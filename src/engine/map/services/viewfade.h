@@ -1,5 +1,5 @@
-// viewfade.h - fades out props and plants between the camera and its target, and treetops around the camera. Fades
-// them in again afterwards.
+// viewfade.h - fades out props and plants between the camera and its target, and those around the camera. Fades them in
+// again afterwards.
 #pragma once
 #include "base/rtl/rtlmath.h"
 #include "engine/gr/grhandle.h"
@@ -22,8 +22,8 @@ void ViewOccluderReadModel(HModel model, ViewOccluder * occluder);  // has no ef
 
 enum ViewObstruction : u32 {
     VIEW_FREE,
-    VIEW_BLOCKED,     // the object hides the target
-    VIEW_IN_TREETOP,  // the eye is among the leaves, which fill the screen
+    VIEW_BLOCKED,  // the object hides the target
+    VIEW_AT_EYE,   // the eye is among leaves or inside of the object, or the near plane cuts it
 };
 // models: what was last drawn of the object.
 ViewObstruction ViewGetObstruction(const ViewLine & view, const ViewOccluder & occluder,

@@ -138,6 +138,23 @@ TEST_F(PropViewTest, TreesFadeOutWhileTheCameraIsInTheirTops) {
     EXPECT_LT(getRedAtHeight(TRUNK_HEIGHT + 10), 90u);
 }
 
+// Otherwise the near plane would cut it, and players would see its inside.
+TEST_F(PropViewTest, PropsFadeOutBesideTheCamera) {
+    ModelFiles::Write(FILE_FIR, MakeTower(300).Bytes());
+    PropMaker maker;
+    maker.props = {{2, {0, 0, -100}}};
+    LoadMap(maker);
+    constexpr f32 Z = -200;
+    const auto getRed = [&](const Coord3f & eye, const Coord3f & target) {
+        CaptureView({0, -800, Z}, {0, -700, Z}, 2);  // from afar, it fades in again
+        CaptureView(eye, target, 0.4f);
+        return Red(CaptureView({0, -300, Z}, {0, -250, Z}, 0.1f));
+    };
+    EXPECT_GT(getRed({-300, -30, Z}, {-300, 400, Z}), 240u);
+    EXPECT_LT(getRed({-75, -30, Z}, {-75, 400, Z}), 90u) << "beside the view";
+    EXPECT_LT(getRed({0, 0, Z}, {0, 400, Z}), 90u) << "inside";
+}
+
 // The animation speed must not depend on the order of the visible props, which changes with the camera.
 TEST_F(PropViewTest, IdenticalPropsDoNotAnimateInSync) {
     constexpr u32 HAND = 0x5F19EA9B;

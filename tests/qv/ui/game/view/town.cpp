@@ -468,10 +468,10 @@ TEST_F(TownTest, WindowsThatAreUsedTogetherDoNotOverlap) {
     expectNoOverlap("town_book", {"Inventory", "Book"});
 }
 
-// The camera must stay between the character and a house, instead of above its roof.
-TEST_F(TownTest, HousesBlockCamera) {
+// Next to a house, the camera would otherwise move into the character's head.
+TEST_F(TownTest, HousesDoNotBlockCamera) {
     constexpr Coord2f HOUSE = {-540, 150};
-    constexpr f32 HEAD_HEIGHT = 70 + 66, HOUSE_DISTANCE = 110, CAMERA_DISTANCE = 400,
+    constexpr f32 HEAD_HEIGHT = 70 + 66, HOUSE_DISTANCE = 110, CAMERA_DISTANCE = 200,
                   PITCHES[] = {0, 0.2f, 0.4f, 0.6f};
     for (u32 i = 0; i < 16; ++i)
         for (const f32 pitch : PITCHES) {
@@ -480,8 +480,7 @@ TEST_F(TownTest, HousesBlockCamera) {
             const Coord3f eye = {head.x - CAMERA_DISTANCE * x, head.y - CAMERA_DISTANCE * y,
                                  head.z - CAMERA_DISTANCE * std::tan(pitch)};
             f32 fraction = 1;
-            EXPECT_TRUE(MapQueryLineOfSight(head, eye, MAP_OBSTACLE_SIGHT, &fraction)) << i << " " << pitch;
-            EXPECT_LT(fraction * CAMERA_DISTANCE, HOUSE_DISTANCE) << i << " " << pitch;
+            EXPECT_FALSE(MapQueryLineOfSight(head, eye, MAP_OBSTACLE_SIGHT, &fraction)) << i << " " << pitch;
         }
 }
 
