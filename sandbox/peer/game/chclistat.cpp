@@ -110,7 +110,7 @@ static void OnMapLoaded(GamePlayer & player) {
 
 // Unlike GameIsInCombat, also true while a foe runs towards its victim, and false soon after the last hit.
 static bool IsFighting(GamePlayer & player) {
-    constexpr u32 MAX_PAUSE_MS = 2000;  // between two hits
+    constexpr u32 MAX_PAUSE_MS = 5000;  // between two fights
     constexpr f32 NEAR_DISTANCE = 1500;
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
     if (!playerAgent) return false;

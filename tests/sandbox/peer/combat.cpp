@@ -333,7 +333,7 @@ TEST_F(ServerCombatTest, LevelRisesAfterCombat) {
     EXPECT_EQ(GameGetLevel(traveller.player), 2u);
 
     game.Run([&] { GameKill(instance, *GameFindAgent(instance, attackerId)); });
-    const auto statsAfterCombat = getStats([&] { PassTime(game, 3000); });
+    const auto statsAfterCombat = getStats([&] { PassTime(game, 6000); });
     EXPECT_EQ(statsAfterCombat.at(CHAR_STAT_LEVEL), 2u);
     EXPECT_GE(statsAfterCombat.at(CHAR_STAT_EXPERIENCE), CharLevelGetExperience(2));
     EXPECT_EQ(statsAfterCombat.at(CHAR_STAT_SKILL_POINTS), oldSkillPoints + 1);
