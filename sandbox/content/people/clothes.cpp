@@ -392,15 +392,15 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
         const bool isWoman = wearer.IsWoman();
         // Loft sections: position along the axis, half width, depth to the front, depth to the back.
         garment->model.Add(isWoman ? SdfLoft(ZUp(0, -0.2f, HEM), ZUp(0, -0.1f, hip + 8), VEC_FRONT,
-                                             {{0, 11.0f, 8.6f, 9.6f},
-                                              {hip * 0.5f, 8.4f, 6.3f, 7.4f},
+                                             {{0, 11.4f, 8.6f, 9.6f},
+                                              {hip * 0.5f, 8.7f, 6.3f, 7.4f},
                                               {hip - HEM, 7.0f, 4.3f, 6.2f},
                                               {hip + 3.5f - HEM, 6.3f, 3.8f, 5.0f},
                                               {hip + 6.3f - HEM, 5.0f, 3.3f, 3.5f}},
                                              0.1f)
                                    : SdfLoft(ZUp(0, -0.2f, HEM), ZUp(0, -0.1f, hip + 8), VEC_FRONT,
-                                             {{0, 9.4f, 7.2f, 8.0f},
-                                              {hip * 0.5f, 8.3f, 6.0f, 6.6f},
+                                             {{0, 11.6f, 8.6f, 9.4f},
+                                              {hip * 0.5f, 9.4f, 6.5f, 7.4f},
                                               {hip - HEM, 6.9f, 4.4f, 6.1f},
                                               {hip + 3.5f - HEM, 6.4f, 4.1f, 4.7f},
                                               {hip + 6.3f - HEM, 5.7f, 3.8f, 3.6f}},

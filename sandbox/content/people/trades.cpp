@@ -527,6 +527,7 @@ void MakeLettersTorso(const Wearer & wearer, Garment * garment) {
 
 void MakeTatteredSkirt(const Wearer & wearer, Garment * garment) {
     ClothesMakeLegs(wearer, ROBE, garment);
+    garment->maxTriangles = 520;  // the ragged hem needs many, and the waist would collapse
     const auto edge = [](const Coord3f & p) {
         return 3.2f + 3.4f * std::fabs(std::sin(std::atan2(std::fabs(p.x), p.y) * 5.5f));
     };

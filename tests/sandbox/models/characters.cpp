@@ -255,6 +255,40 @@ TEST_F(CharacterModelTest, RendersSkirtsInMotion) {
     WriteSheet("models_skirts");
 }
 
+// Renders long skirts from four sides in all standing poses, without boots and with high ones.
+TEST_F(CharacterModelTest, SkirtsCoverHighBoots) {
+    constexpr u32 COLORS[] = {0xFFE0A47C, 0xFF302018}, ROWS_ABOVE_HEM = 211, MAX_PIXELS = 5;
+    constexpr Coord3f EYES[] = {{0, 1, 0}, {1, 0, 0}, {0, -1, 0}, {-1, 0, 0}};
+    for (const Sex sex : {MALE, FEMALE}) {
+        const HModel person = LoadDressed(sex, ROBE, 1, 2), barefoot = LoadDressed(sex, ROBE, 1, 2);
+        ModelSetSkin(person, FEET, ToPath(ClothesFileId(sex, LEATHER, FEET)).c_str(), 2, COLORS);
+        ModelSetSkin(barefoot, FEET, ToPath(ClothesFileId(sex, BARE, FEET)).c_str(), 2, COLORS);
+        std::vector<u32> poses;
+        for (const char letter : {'u', 's', 'c'}) {
+            u32 count = 0, first = 0;
+            ASSERT_TRUE(ModelSeqGetRange(person, AvSeqKey(AV_SEQ_IDLE, letter), &count, &first));
+            for (u32 i = 0; i < count; ++i) poses.push_back(first + i);
+        }
+        BeginSheet(2 * static_cast<u32>(std::size(EYES)), static_cast<u32>(poses.size()));
+        u32 cell = 0;
+        for (const u32 pose : poses)
+            for (const Coord3f & eye : EYES) {
+                for (const HModel model : {barefoot, person}) {
+                    ModelSeqPlayIndex(model, pose, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
+                    ModelAnimate(model, ModelSeqGetInfo(model, pose).seconds / 2);
+                    DrawCell(model, 84, eye);
+                }
+                u32 visiblePixels = 0;
+                for (u32 y = 0; y < ROWS_ABOVE_HEM; ++y)
+                    for (u32 x = 0; x < 200; ++x) visiblePixels += Pixel(cell, x, y) != Pixel(cell + 1, x, y);
+                EXPECT_LE(visiblePixels, MAX_PIXELS) << "sex " << sex << ", cell " << cell + 1;
+                cell += 2;
+            }
+        WriteSheet(sex ? "models_skirts_women" : "models_skirts_men");
+        for (const HModel model : {person, barefoot}) HandleClose(model);
+    }
+}
+
 // Renders an archer from the left, in the first row with an arrow, in the second without.
 TEST_F(CharacterModelTest, ArrowPointsForwards) {
     constexpr u32 BOW = 5, TIMES_PER_SEQUENCE = 8, DRAWN_CELL = 3, MIDDLE = 100;
