@@ -89,7 +89,8 @@ constexpr QuestData QUEST_DATA[] = {
      u"No caravan will cross the fells while the wolves are this hungry. Take the road behind me and defeat "
      u"three of them, and the town will reward you. Click a wolf to attack it. To use a skill, click it at "
      u"the bottom of the screen, or press its key.",
-     u"Three fewer. Tomorrow someone will try the road, and blame me for the rest.",
+     u"Three fewer. Tomorrow someone will try the road, and blame me for the rest. Breakwater, in the north, "
+     u"could use your help, too: take the Long Ship to Hollow Quay from your world map, then travel on.",
      u"Defeat wolves in the Sedge Fells, behind the town.",
      u"Warden Rasco guards the upper end of Amber Stair, where the road to the Sedge Fells begins. The "
      u"wolves there have had a bad year, and make up for it with carters.",
@@ -109,7 +110,9 @@ constexpr QuestData QUEST_DATA[] = {
      u"The wolves on the downs howl out of tune, and the stones are starting to copy them. Take the road "
      u"behind me and defeat three, and the village will reward you. Click a wolf to attack it. To use a "
      u"skill, click it at the bottom of the screen, or press its key.",
-     u"Listen. That's nearly a chord. Well done.", u"Defeat wolves on Humming Downs, behind the village.",
+     u"Listen. That's nearly a chord. Well done. Breakwater could use your help, too: you can travel there "
+     u"from your world map.",
+     u"Defeat wolves on Humming Downs, behind the village.",
      u"Warden Tamsin Rook guards the road to Humming Downs. She has a good ear, and has not slept since the "
      u"wolves came.",
      nullptr, nullptr, CLASS_WOLF, "Wolves", 3, 120, 700, CURLEW_SOUND},
