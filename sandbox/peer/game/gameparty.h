@@ -60,7 +60,6 @@ struct GamePartyMember {
     bool isSubscribed = false;
     u32 calledTargetId = 0;  // an agent that the player has called as a target
     u32 enteredMs = 0;
-    bool wasInvitedByStrangers = false;  // since this player's arrival
 };
 GameParty * GameGetParty(const GamePlayer & player);  // null for observers
 GameParty * GameFindParty(GameInstance & instance, u32 id);

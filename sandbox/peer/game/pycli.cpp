@@ -132,6 +132,7 @@ struct PartyGroups {  // of the whole game, because players of a group may be in
 
     std::list<std::shared_ptr<GamePartyGroup>> groups;  // newest first
     u32 lastTravelId = 0;
+    std::set<std::u16string> charactersInvitedByStrangers;  // names
 };
 
 }  // namespace
@@ -1265,6 +1266,7 @@ static void InviteLonePlayers(GameInstance & instance) {
                   DEFAULT_DELAY_MS = 240000;  // travellers are left alone for a while
     const u32 delayMs = instance.key.map == HOLLOW_QUAY ? HOLLOW_QUAY_DELAY_MS : DEFAULT_DELAY_MS;
     PartyRegistry & registry = GetPartyRegistry(instance);
+    auto & invitedCharacters = GetPartyGroups(*GetPeerGame()).charactersInvitedByStrangers;
     if (!GameIsPublicOutpost(instance.key.map)) return;
     if (!registry.strangers[0].player.instance) {
         for (u32 i = 0; i < STRANGER_COUNT; ++i) {
@@ -1281,11 +1283,11 @@ static void InviteLonePlayers(GameInstance & instance) {
                                });
         const bool isAlone = party && party->Size() == 1 && !player->isBot &&
                              GetPartyMember(*player).isSubscribed && !isInvited;
-        if (!isAlone || GetPartyMember(*player).wasInvitedByStrangers ||
+        if (!isAlone || invitedCharacters.contains(player->character->name) ||
             player->character->saveData.contains(SAVE_KEY_DECLINES_STRANGERS) ||
             GameGetWorld(instance).nowMs - GetPartyMember(*player).enteredMs < delayMs)
             continue;
-        GetPartyMember(*player).wasInvitedByStrangers = true;
+        invitedCharacters.insert(player->character->name);
         InvitePlayer(registry.strangers[0].player, *player);
     }
 }

@@ -450,7 +450,7 @@ TEST(ServerParties, AreNeverLedByBots) {
 TEST(ServerParties, StrangersLeaveGroupsAlone) {
     constexpr u32 INVITE_DELAY_MS = 22000;
     PeerGame game;
-    auto guest = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
+    const auto guest = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
     PassTime(game, INVITE_DELAY_MS);
     ASSERT_EQ(guest->GetReceived<PartyInviteMsg>().size(), 1u);
     const u32 strangersPartyId = guest->GetReceived<PartyInviteMsg>()[0].party;
@@ -461,14 +461,24 @@ TEST(ServerParties, StrangersLeaveGroupsAlone) {
     EXPECT_EQ(lastInvite.party, strangersPartyId);
     EXPECT_TRUE(lastInvite.isRemoved) << "the friend joins, too";
     EXPECT_TRUE(guest->HasSeenNotice(u"Maren Tal invites you"));
+}
 
-    guest = EnterMap(game, guest->Leave(), TOWN);
-    PassTime(game, INVITE_DELAY_MS);
-    ASSERT_EQ(guest->GetReceived<PartyInviteMsg>().size(), 1u);
-    guest->Send(PartyDeclineInvite{.party = strangersPartyId});
-    guest = EnterMap(game, guest->Leave(), TOWN);
-    PassTime(game, INVITE_DELAY_MS);
-    EXPECT_TRUE(guest->GetReceived<PartyInviteMsg>().empty()) << "has declined";
+// Once per session, and never again after the player has declined.
+TEST(ServerParties, StrangersDoNotRepeatInvitations) {
+    constexpr u32 INVITE_DELAY_MS = 22000;
+    GameCharacter savedCharacter = {.name = u"Oda Fen"};
+    for (const char * const session : {"no answer", "declines", "has declined"}) {
+        PeerGame game;
+        auto guest = EnterMap(game, savedCharacter, TOWN);
+        PassTime(game, INVITE_DELAY_MS);
+        const auto invites = guest->GetReceived<PartyInviteMsg>();
+        ASSERT_EQ(invites.empty(), session == std::string("has declined")) << session;
+        if (session == std::string("declines")) guest->Send(PartyDeclineInvite{.party = invites[0].party});
+        guest = EnterMap(game, guest->Leave(), TOWN);
+        PassTime(game, INVITE_DELAY_MS);
+        EXPECT_TRUE(guest->GetReceived<PartyInviteMsg>().empty()) << session;
+        savedCharacter = guest->Leave();
+    }
 }
 
 TEST(ServerParties, StrangersInviteLonePlayersOnly) {
