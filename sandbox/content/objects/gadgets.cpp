@@ -131,7 +131,9 @@ void BuildGate(ModelFile * model, GateStart start) {
         IMAGE_NOT_DITHERED);
     MeshTransform(&bars, {}, UNROTATED, UNSCALED, MOVING_BONE);
     model->AddTexturedMesh(bars, FINISH_ALPHA_TEST);
-    WriteOpeningSequences(model, {{}, ZUp(0, 0, -106)}, 2.6f, 1.3f, start == STARTS_OPEN);
+    // More than the height of the portcullis: on a slope, the ground is lower on one side.
+    constexpr f32 OPEN_DEPTH = 130;
+    WriteOpeningSequences(model, {{}, ZUp(0, 0, -OPEN_DEPTH)}, 2.6f, 1.3f, start == STARTS_OPEN);
     model->file.radii.Add({.key = 0, .radius = GATE_HALF_WIDTH + 2});
     for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(ZUp(side * 70, 0, 68), {25, 15, 68});
     model->AddCollisionBox(ZUp(0, 0, 53), {GATEWAY_HALF_WIDTH, 2, 53}, MDL_SOLID_WHEN_CLOSED);
