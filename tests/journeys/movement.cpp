@@ -318,6 +318,11 @@ TEST_F(MovementTest, ActionsWhileRunningAreCompleted) {
     m_tolerance = 60;
     TravelTo(m_player, WILDS);
     RemoveOtherMonsters();
+    RunOnServer([](GameInstance & instance, GameAgent & ownAgent) {
+        constexpr MapPos FAR_FROM_EXIT = {0, -7400};  // the character will run in all directions
+        GameTeleport(instance, ownAgent, FAR_FROM_EXIT);
+    });
+    m_player.Wait(600);
     u32 foe = 0;
     const auto startRunning = [&] {
         KeyDown('W');
