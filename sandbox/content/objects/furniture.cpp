@@ -280,6 +280,8 @@ void WriteStall(const Stall & params) {
                                      .color = MDL_NONE},
                                     {{.texture = stripes, .blit = MODEL_BLIT_PROP, .op = GR_TEXOP_LOAD}}));
     model.AddObstacle({{-50, -4}, {50, -4}, {50, 33}, {-50, 33}});
+    for (const f32 x : {46.0f, -46.0f})  // the posts behind the table
+        model.AddObstacle({{x - 8, -32}, {x + 8, -32}, {x + 8, -16}, {x - 8, -16}});
     model.file.radii.Add({.key = 0, .radius = 52});
     model.AddSilhouette(54, 92);
     model.Write();

@@ -1,8 +1,10 @@
 // Movement along paths. The agents themselves are moved by engine/agent, the same way here and in the clients.
 #include "base/rtl/time.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <ranges>
 
 MapPos GameGetMapPos(GameInstance & instance, const GameAgent & agent) {
     const PropContextScope scope(GameGetWorld(instance).context);
@@ -109,7 +111,6 @@ void GameTeleport(GameInstance & instance, GameAgent & agent, const MapPos & poi
 
 bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const GameAgent & agent) {
     constexpr f32 MIN_DISTANCE = 45;
-    constexpr f32 BODY_RADIUS = 20;  // paths leave room for a person beside walls, but not for a wolf
     const auto isTooClose = [&](const auto & idAndAgent) {
         const GameAgent & other = idAndAgent.second;
         const bool isTargetingAgent = agent.id && other.order.targetId == agent.id;
@@ -123,12 +124,17 @@ bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const 
     };
     if (std::ranges::any_of(GameGetWorld(instance).agents, isTooClose)) return false;
     const PropContextScope scope(GameGetWorld(instance).context);
-    const f32 bodyRadius = GameIsRealPlayer(agent) ? 0 : BODY_RADIUS;
+    // Paths leave room for a person beside walls and crates, but not for a wolf.
+    constexpr f32 BODY_RADIUS = 30;
+    constexpr u32 DIRECTIONS = 8;
+    const auto isFreeInDirection = [&](u32 i) {
+        const f32 angle = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / DIRECTIONS;
+        return GameIsWalkable({position.x + BODY_RADIUS * std::cos(angle),
+                               position.y + BODY_RADIUS * std::sin(angle), position.plane});
+    };
     return GameIsWalkable(position) &&
-           GameIsWalkable({position.x - bodyRadius, position.y, position.plane}) &&
-           GameIsWalkable({position.x + bodyRadius, position.y, position.plane}) &&
-           GameIsWalkable({position.x, position.y - bodyRadius, position.plane}) &&
-           GameIsWalkable({position.x, position.y + bodyRadius, position.plane});
+           (GameIsRealPlayer(agent) ||
+            std::ranges::all_of(std::views::iota(0u, DIRECTIONS), isFreeInDirection));
 }
 
 MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, const GameAgent & agent) {
