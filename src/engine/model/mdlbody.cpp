@@ -6,7 +6,7 @@
 #include "engine/model/mdlcloth.h"
 #include <cmath>
 
-static constexpr u32 WHITE = 0xFFFFFFFF, OPAQUE = 0xFF000000, RGB_MASK = 0xFFFFFF;  // ARGB
+static constexpr u32 OPAQUE = 0xFF000000, RGB_MASK = 0xFFFFFF;  // ARGB
 
 // --- Mesh sets ---------------------------------------------------------------------------------------
 
@@ -69,7 +69,7 @@ void MdlBody::AddPart(u32 meshSetIndex, u32 materialIndex, u32 mesh, u32 cloth) 
     const bool isColored = colorIndex < meshSet.colors.Count();
     Part part = {.meshSet = meshSetIndex, .material = materialIndex, .mesh = mesh, .cloth = cloth};
     part.color = (isColored ? MultiplyColors(meshSet.colors[colorIndex], m_tint) : m_tint) & RGB_MASK;
-    part.isTinted = isColored || m_tint != WHITE;
+    part.isTinted = isColored || m_tint != GR_WHITE;
     if (cloth == MDL_NONE)
         data.GetGeosets(mesh, part.geosets);
     else
@@ -223,7 +223,7 @@ void MdlBody::CreateModel(RenderMode mode, const MdlEmission * emission, RenderM
     renderModel->model = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data());
     renderModel->colors.Clear();
     for (HGrMaterial material : materials) {
-        renderModel->colors.Add(WHITE);
+        renderModel->colors.Add(GR_WHITE);
         HandleCloseSafe(material);
     }
     if (!renderModel->model) return;
@@ -251,7 +251,7 @@ void MdlBody::SetColors(RenderMode mode, RenderModel * renderModel, const Frame 
         if (mode == MODE_GLOW) {
             SetColor(renderModel, i, isSolid && alpha ? frame.glow | OPAQUE : 0);
         } else if (mode == MODE_FADED) {
-            SetColor(renderModel, i, isSolid && alpha ? WHITE : 0);
+            SetColor(renderModel, i, isSolid && alpha ? GR_WHITE : 0);
             SetColor(renderModel, m_parts.Count() + i, alpha << 24 | part.color);
         } else {
             const bool isVisible = mode == MODE_SOLID || part.geosets[m_detailLevel];

@@ -415,10 +415,10 @@ void HostCrashFileClose(HostCrashFile file) {
 }
 
 HOST_WITHOUT_ASAN bool HostCrashRelaunch(const char * const * arguments, const void * input, usize bytes) {
-    constexpr u64 FILE_START = 0;
     const int file = memfd_create("input", 0);
     if (file < 0) return false;
-    const bool isWritten = HostCrashFileWriteAt(static_cast<HostCrashFile>(file), FILE_START, input, bytes);
+    const bool isWritten =
+        HostCrashFileWriteAt(static_cast<HostCrashFile>(file), HOST_FILE_START, input, bytes);
     lseek(file, 0, SEEK_SET);
     const pid_t child = isWritten ? _Fork() : -1;
     if (child == 0) {

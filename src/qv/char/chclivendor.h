@@ -78,7 +78,8 @@ struct ServiceOffer {  // arrays are valid during the event
     const SkillOffer * skills = nullptr;  // `count` of them
 };
 
-// The price of one item: twice its value, times the merchant's factor. SERVICE_NO_PRICE: the result would be out of range.
+// The price of one item: twice its value, times the merchant's factor. SERVICE_NO_PRICE: the result would be out of
+// range.
 constexpr u32 SERVICE_NO_PRICE = ~0u;
 inline u32 CharServiceGetPrice(f32 priceFactor, u32 value) {  // also used by the sandbox's merchants
     constexpr f32 MAX_PRICE = 4000000000.0f;

@@ -65,7 +65,6 @@ static bool IsCutOpen(const ViewLine & view, const ViewOccluder & occluder, cons
 // react to twigs, or miss a character seen through a gap. A trunk that hides one side hides a shoulder and a hip.
 static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position,
                       f32 scale, u32 count, const HGrModel * models) {
-    constexpr f32 MIN_HEIGHT = 36;  // lower objects do not block the view
     constexpr u32 MIN_HIDDEN_POINTS = 2;
     static constexpr struct {
         f32 offsetX;
@@ -74,9 +73,8 @@ static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, cons
                        {10, -12}, {-8, 20}, {8, 20}};  // chest, head, shoulders, hips
     const Circle2f circle = {{position.x, position.y}, occluder.bounds.radius * scale};
     f32 enter, leave;
-    if (occluder.bounds.top <= MIN_HEIGHT || !(view.length > 0) ||
-        !MathSegmentCircle(circle, {view.eye.x, view.eye.y}, {view.toTarget.x, view.toTarget.y}, &enter,
-                           &leave))
+    if (!(view.length > 0) || !MathSegmentCircle(circle, {view.eye.x, view.eye.y},
+                                                 {view.toTarget.x, view.toTarget.y}, &enter, &leave))
         return false;
     const f32 horizontalLength = std::hypot(view.toTarget.x, view.toTarget.y);
     const Coord2f sideDirection = horizontalLength > 0 ? Coord2f{view.toTarget.y / horizontalLength,
@@ -94,7 +92,8 @@ static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, cons
 
 ViewObstruction ViewGetObstruction(const ViewLine & view, const ViewOccluder & occluder,
                                    const Coord3f & position, f32 scale, u32 count, const HGrModel * models) {
-    if (occluder.neverFades) return VIEW_FREE;
+    constexpr f32 MIN_HEIGHT = 36;  // lower objects do not block the view
+    if (occluder.neverFades || occluder.bounds.top <= MIN_HEIGHT) return VIEW_FREE;
     if (IsInTreetop(view.eye, occluder, position, scale) ||
         IsCutOpen(view, occluder, position, scale, count, models))
         return VIEW_AT_EYE;

@@ -1,5 +1,5 @@
-// viewfade.h - fades out props and plants between the camera and its target, and those around the camera. Fades them in
-// again afterwards.
+// viewfade.h - fades out props and plants between the camera and its target, and those around the camera. Fades them
+// in again afterwards.
 #pragma once
 #include "base/rtl/rtlmath.h"
 #include "engine/gr/grhandle.h"

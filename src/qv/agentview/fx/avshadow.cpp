@@ -239,7 +239,6 @@ void CShadow::RenderTexture(HModel model, const Coord3f & position, f32 seconds)
     // The border stays empty: clamped texture coordinates would otherwise smear the shadow's edge across the ground.
     constexpr f32 VIEW_DEPTH = 25000, BORDER = 0.01015625f;
     constexpr Rect2f INSET = {BORDER, BORDER, 1 - BORDER, 1 - BORDER};
-    constexpr u32 WHITE = 0xFFFFFFFF;
     s_pool.renderables.Clear();
     ModelAnimate(model, seconds, &s_pool.renderables, MODEL_ANIMATE_SECOND_VIEW | MODEL_ANIMATE_SOLID_ONLY);
     FitToModel();
@@ -262,7 +261,7 @@ void CShadow::RenderTexture(HModel model, const Coord3f & position, f32 seconds)
 
     GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
     GrDevicePushFog(GR_DEFAULT_DEVICE);
-    GrDeviceSetFog(GR_DEFAULT_DEVICE, WHITE, GR_NEAR_DEPTH,
+    GrDeviceSetFog(GR_DEFAULT_DEVICE, GR_WHITE, GR_NEAR_DEPTH,
                    1 + GR_NEAR_DEPTH);  // draws the model in plain white
     GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, s_pool.textures[m_textureIndex], false);
     GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_COLOR, 0);
