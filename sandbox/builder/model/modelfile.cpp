@@ -243,9 +243,9 @@ void ModelFile::AddCollisionRoof(const Coord2f & halfSize, f32 eavesHeight, f32 
     }
 }
 
-void ModelFile::AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type) {
+void ModelFile::AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height) {
     constexpr u32 SIDES = 6;
-    file.solids.Add({.type = type, .planeCount = SIDES + 2});
+    file.solids.Add({.type = MDL_SOLID_SHOTS_ONLY, .planeCount = SIDES + 2});
     file.planes.Add({{0, 0, 1}, -foot.z});
     file.planes.Add({{0, 0, -1}, foot.z - height});
     for (u32 i = 0; i < SIDES; ++i) {

@@ -69,11 +69,12 @@ public:
     // size of the model's silhouette, for hiding distant props
     void AddSilhouette(f32 halfWidth, f32 height);
     void AddTrunk(f32 radius, f32 height);  // the solid part of a tree
+    // These only block projectiles: the camera passes them, and props fade out if they block the view.
     void AddCollisionBox(const Coord3f & center, const Coord3f & halfSize,
-                         MdlSolidType type = MDL_SOLID_WALL);
+                         MdlSolidType type = MDL_SOLID_SHOTS_ONLY);
     // a gable roof with its ridge along x
     void AddCollisionRoof(const Coord2f & halfSize, f32 eavesHeight, f32 ridgeHeight);
-    void AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type = MDL_SOLID_WALL);
+    void AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height);
 
     // Computes the bounding cylinders, unless set.
     void Write(const SourceLocation & location = SourceLocation::current());

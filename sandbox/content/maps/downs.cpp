@@ -43,6 +43,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
 
 void AddProps(MapFile * map) {
     PropPlacer placer(map);
+    placer.AddLoneGateway(MAP_DOWNS);
     const auto isFree = [](const Coord2f & position, f32 roadMargin) {
         return DistanceToPath(position, ROAD) > roadMargin &&
                std::hypot(position.x - ARRIVAL.x, position.y - ARRIVAL.y) > 700 &&

@@ -40,6 +40,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
 void AddProps(MapFile * map) {
     constexpr u32 STONES = 15;
     PropPlacer placer(map);
+    placer.AddLoneGateway(MAP_FELLS);
     for (u32 i = 0; i < STONES; ++i) {  // one stone has fallen
         const f32 angle = 6.2832f * static_cast<f32>(i) / STONES;
         const Coord2f position = {RING.x + 340 * std::sin(angle), RING.y + 340 * std::cos(angle)};

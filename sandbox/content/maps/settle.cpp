@@ -1,7 +1,6 @@
 #include "sandbox/content/maps/settle.h"
 #include "engine/map/terrain/terrain.h"
-#include "sandbox/content/maps/files.h"
-#include "sandbox/content/objects/files.h"
+#include "sandbox/content/maps/townprops.h"
 
 static f32 HashFractionAt(const Coord2f & position, u32 seed) {  // 0 to 1, depends only on the position
     constexpr f32 OFFSET = 20000;                                // offset that makes all coordinates positive
@@ -111,11 +110,25 @@ void PropPlacer::AddCampfire(const Coord2f & position, f32 height, f32 scale) {
     m_map->AddLight(position, height + 30 * scale, {1, 0.55f, 0.22f}, 1.6f, 420 * scale);
 }
 
+void PropPlacer::AddLoneGateway(u32 mapFile) {
+    const TownPlace place = TownGetPlace(mapFile, PLACE_LONE_GATE);
+    AddProp(PROP_GATEWAY, place.point, place.degrees);
+    AddGatewayShadow(place.point, place.degrees);
+}
+
+void PropPlacer::AddGatewayShadow(const Coord2f & position, f32 degrees) {
+    constexpr f32 PILLAR_OFFSET = 70, HEIGHT = 148;
+    const f32 angle = degrees * 3.1415927f / 180;
+    for (const f32 offset : {PILLAR_OFFSET, -PILLAR_OFFSET})
+        m_map->AddShadow({position.x + offset * std::cos(angle), position.y - offset * std::sin(angle)},
+                         {26, 14}, degrees, HEIGHT);
+}
+
 void PropPlacer::AddGateWall(u32 segments) {
     m_map->SetPropId(m_map->AddProp(PROP_GATE, {0, TOWN_WALL_Y}), TOWN_GATE);
+    constexpr f32 UNROTATED = 0;
+    AddGatewayShadow({0, TOWN_WALL_Y}, UNROTATED);
     for (const f32 side : {1.0f, -1.0f}) {
-        constexpr f32 JAMB_HEIGHT = 148;
-        m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, JAMB_HEIGHT);  // not rotated
         for (u32 i = 0; i < segments; ++i) {
             const Coord2f position = {side * WALL_LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
             constexpr f32 SCALE = 1, HEIGHT_OFFSET = -4;

@@ -30,6 +30,8 @@ public:
     // Marks an exit with a row of these props, which has a gap for the road. y: the exit's edge, where players cross it.
     void AddExitMarkers(u32 fileId, f32 roadX, f32 y);
     void AddCampfire(const Coord2f & position, f32 height = 0, f32 scale = 1);
+    // The stones of the gate that the game server adds at PLACE_LONE_GATE.
+    void AddLoneGateway(u32 mapFile);
     // TOWN_GATE between two towers, with this number of wall segments on each side.
     void AddGateWall(u32 segments);
 
@@ -39,5 +41,7 @@ protected:
     MapFile * m_map;
 
 private:
+    void AddGatewayShadow(const Coord2f & position, f32 degrees);
+
     u32 m_houseCount = 0;
 };

@@ -240,6 +240,7 @@ void AddLandmarks(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
     }
     placer.AddTower({420, -2820}, 90);
     placer.AddHouse({-4650, 2050}, 120);
+    placer.AddLoneGateway(MAP_WILDS);
     placer.AddProp(PROP_WELL, {-4450, 1900});
     for (u32 i = 0; i < 6; ++i) placer.AddProp(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
     placer.AddProp(PROP_SIGNPOST, {240, -8700}, 315);  // points to the town

@@ -373,8 +373,7 @@ void House::Write() const {
     model.file.radii.Add({.key = 0, .radius = RADIUS});
     model.AddSilhouette(HALF_WIDTH + 8, m_ridgeHeight);
     // Houses do not stop the camera: they fade out if they hide the player.
-    model.AddCollisionBox(ZUp(0, 0, m_eavesHeight / 2), {HALF_WIDTH + 5, HALF_DEPTH + 5, m_eavesHeight / 2},
-                          MDL_SOLID_SHOTS_ONLY);
+    model.AddCollisionBox(ZUp(0, 0, m_eavesHeight / 2), {HALF_WIDTH + 5, HALF_DEPTH + 5, m_eavesHeight / 2});
     model.AddCollisionRoof({HALF_WIDTH + 12, HALF_DEPTH + 12}, m_eavesHeight - 6, m_ridgeHeight + 2);
     model.Write();
 }
@@ -442,7 +441,7 @@ void WriteWall(u32 fileId, const Color & stone) {
     for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(fileId);
     model.AddTexturedMesh(mesh, FINISH_PLAIN);
-    model.AddObstacle({{-96, -16}, {96, -16}, {96, 16}, {-96, 16}});
+    model.AddObstacle({{-96, -28}, {96, -28}, {96, 28}, {-96, 28}});  // with space for half a character
     model.file.radii.Add({.key = 0, .radius = 98});
     model.AddSilhouette(96, 100);
     model.AddCollisionBox(ZUp(0, 0, 45), {96, 12, 45});

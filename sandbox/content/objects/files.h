@@ -58,6 +58,7 @@ enum PropFile : u32 {  // fronts face +y
     PROP_BANNER_WAVE = 3100510,  // amber
     PROP_COTTON = 3100520,       // cotton grass, ground cover
     PROP_RUIN = 3100530,         // a piece of a broken wall, 160 long, along x; higher in the west
+    PROP_GATEWAY = 3100540,      // the stones around GADGET_PORTCULLIS, 192 long, along x
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};
@@ -68,7 +69,7 @@ constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;
 
 enum GadgetFile : u32 {
     GADGET_CHEST = 3101000,
-    GADGET_GATE = 3101010,  // fits into a wall
+    GADGET_PORTCULLIS = 3101010,
     GADGET_LEVER = 3101020,
     GADGET_CATAPULT = 3101030,
 };

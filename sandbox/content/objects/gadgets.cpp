@@ -89,15 +89,16 @@ void WriteChest() {
     model.Write();
 }
 
-constexpr f32 GATE_HALF_WIDTH = 96, GATEWAY_HALF_WIDTH = 45, GATE_DEPTH = 16;
+constexpr f32 GATE_HALF_WIDTH = 96, GATEWAY_HALF_WIDTH = 45;
+// What characters cannot enter is larger than the pillars, by half a character.
+constexpr f32 PASSAGE_HALF_WIDTH = 35, OBSTACLE_HALF_DEPTH = 28;
 
 enum GateStart {
     STARTS_CLOSED,
     STARTS_OPEN
 };
 
-// Two pillars, an arch, and a portcullis that sinks into the ground.
-void BuildGate(ModelFile * model, GateStart start) {
+void AddGateway(ModelFile * model) {  // two pillars and an arch
     SdfModel frame;
     frame.Add(SdfBox(ZUp(0, 0, 62), {96, 15, 74}, 0.4f));
     frame.Subtract(SdfIntersect(SdfInfiniteCylinder(ZUp(0, 0, 62), VEC_FRONT, 44), SdfSlab(60, 140)));
@@ -114,7 +115,13 @@ void BuildGate(ModelFile * model, GateStart start) {
                                                   return LayerColors{MasonryColor(point, STONE, 16)};
                                               }}),
                            FINISH_PLAIN);
-    // The portcullis is a flat, alpha-tested texture.
+    model->file.radii.Add({.key = 0, .radius = GATE_HALF_WIDTH + 2});
+    for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(ZUp(side * 70, 0, 68), {25, 15, 68});
+    model->AddSilhouette(GATE_HALF_WIDTH, 148);
+}
+
+void AddPortcullis(ModelFile * model,
+                   GateStart start) {  // sinks into the ground; a flat, alpha-tested texture
     Mesh bars = MeshGrid(1, 1, [](f32 u, f32 v) { return ZUp((0.5f - u) * 92, 0, 106 * (1 - v)); });
     bars.baseImage = ImagePaint(
         128, 128,
@@ -134,23 +141,25 @@ void BuildGate(ModelFile * model, GateStart start) {
     // More than the height of the portcullis: on a slope, the ground is lower on one side.
     constexpr f32 OPEN_DEPTH = 130;
     WriteOpeningSequences(model, {{}, ZUp(0, 0, -OPEN_DEPTH)}, 2.6f, 1.3f, start == STARTS_OPEN);
-    model->file.radii.Add({.key = 0, .radius = GATE_HALF_WIDTH + 2});
-    for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(ZUp(side * 70, 0, 68), {25, 15, 68});
-    model->AddCollisionBox(ZUp(0, 0, 53), {GATEWAY_HALF_WIDTH, 2, 53}, MDL_SOLID_WHEN_CLOSED);
-    model->AddSilhouette(GATE_HALF_WIDTH, 148);
 }
 
-void WriteGate() {  // free-standing; its gateway is always passable
-    ModelFile model(GADGET_GATE, {{MDL_NONE, {}}, {0, {}}});
-    BuildGate(&model, STARTS_CLOSED);
-    model.AddAttachPoint(AV_ATTACH_CHEST, 0, ZUp(0, 0, 60));
-    model.AddSound(AV_SOUND_IMPACT, SOUND_THUD);
-    for (const f32 side : {1.0f, -1.0f})
-        model.AddObstacle({{side * 70 - 26, -GATE_DEPTH},
-                           {side * 70 + 26, -GATE_DEPTH},
-                           {side * 70 + 26, GATE_DEPTH},
-                           {side * 70 - 26, GATE_DEPTH}});
-    model.Write();
+// A free-standing gate. Only its portcullis is a gadget: gadgets do not fade out if they block the view.
+void WriteLoneGate() {
+    ModelFile gateway(PROP_GATEWAY);
+    AddGateway(&gateway);
+    for (const f32 centre : {72.0f, -72.0f}) {
+        constexpr f32 HALF_WIDTH = 37;
+        gateway.AddObstacle({{centre - HALF_WIDTH, -OBSTACLE_HALF_DEPTH},
+                             {centre + HALF_WIDTH, -OBSTACLE_HALF_DEPTH},
+                             {centre + HALF_WIDTH, OBSTACLE_HALF_DEPTH},
+                             {centre - HALF_WIDTH, OBSTACLE_HALF_DEPTH}});
+    }
+    gateway.Write();
+    ModelFile portcullis(GADGET_PORTCULLIS, {{MDL_NONE, {}}, {0, {}}});
+    AddPortcullis(&portcullis, STARTS_CLOSED);
+    portcullis.AddAttachPoint(AV_ATTACH_CHEST, 0, ZUp(0, 0, 60));
+    portcullis.AddSound(AV_SOUND_IMPACT, SOUND_THUD);
+    portcullis.Write();
 }
 
 // Part of a town wall. The gateway is polygon 1 with a portal on each side. The game server closes the
@@ -158,8 +167,10 @@ void WriteGate() {  // free-standing; its gateway is always passable
 void WriteTownGate() {
     ModelFile model(PROP_GATE, {{MDL_NONE, {}}, {0, {}}});
     MdlFile & file = model.file;
-    BuildGate(&model, STARTS_OPEN);
-    constexpr f32 OUTER_X = GATE_HALF_WIDTH, PASSAGE_X = GATEWAY_HALF_WIDTH, WALL_Y = GATE_DEPTH,
+    AddGateway(&model);
+    AddPortcullis(&model, STARTS_OPEN);
+    model.AddCollisionBox(ZUp(0, 0, 53), {GATEWAY_HALF_WIDTH, 2, 53}, MDL_SOLID_WHEN_CLOSED);
+    constexpr f32 OUTER_X = GATE_HALF_WIDTH, PASSAGE_X = PASSAGE_HALF_WIDTH, WALL_Y = OBSTACLE_HALF_DEPTH,
                   FLOOR_HEIGHT = 1;
     struct Corner {
         f32 x, y;
@@ -287,4 +298,4 @@ void WriteCatapult() {
 
 }  // namespace
 
-void WriteGadgetModels() { WriteChest(), WriteGate(), WriteTownGate(), WriteLever(), WriteCatapult(); }
+void WriteGadgetModels() { WriteChest(), WriteLoneGate(), WriteTownGate(), WriteLever(), WriteCatapult(); }

@@ -182,7 +182,7 @@ void WriteTree(u32 fileId, const Mesh & trunk, const Mesh & leaves, const Mesh &
     for (const MeshVertex & vertex : leaves.vertices)
         lowestLeaf = std::min(lowestLeaf, -vertex.position.z);  // z points down
     model.AddTrunk(trunkRadius, lowestLeaf);
-    model.AddCollisionPillar({}, trunkRadius, height * 0.6f, MDL_SOLID_SHOTS_ONLY);
+    model.AddCollisionPillar({}, trunkRadius, height * 0.6f);
     model.Write();
 }
 
@@ -335,7 +335,7 @@ void WriteStone() {
     model.AddSilhouette(24, 106);
     // Stones do not block sight: the camera would move in front of a stone behind the character, often so near that
     // the character disappears. Instead, the stone fades out.
-    model.AddCollisionBox(ZUp(0, 0, 50), {16, 10, 50}, MDL_SOLID_SHOTS_ONLY);
+    model.AddCollisionBox(ZUp(0, 0, 50), {16, 10, 50});
     model.Write();
 }
 

@@ -34,7 +34,7 @@ static constexpr struct {
 } GADGET_DATA[GADGET_KINDS] = {
     {},
     {u"Driftwood Chest", GADGET_CHEST, GADGET_SELECTABLE},
-    {u"Old Gate", GADGET_GATE, GADGET_SELECTABLE},
+    {u"Old Gate", GADGET_PORTCULLIS, GADGET_SELECTABLE},
     {u"Lever", GADGET_LEVER, GADGET_SELECTABLE},
     {u"Old Catapult", GADGET_CATAPULT, GADGET_SELECTABLE | GADGET_TAKES_ITEMS},
 };

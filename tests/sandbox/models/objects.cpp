@@ -90,7 +90,7 @@ TEST_F(ObjectModelTest, FlinchDoesNotStopFeet) {
 }
 
 TEST_F(ObjectModelTest, GadgetsItemsAndProjectilesHaveSequences) {
-    for (const u32 file : {GADGET_CHEST, GADGET_GATE, GADGET_LEVER, GADGET_CATAPULT}) {
+    for (const u32 file : {GADGET_CHEST, GADGET_PORTCULLIS, GADGET_LEVER, GADGET_CATAPULT}) {
         const HModel gadget = Load(file);
         GetSequenceIndex(gadget, AV_SEQ_GADGET_IDLE);
         EXPECT_GT(GetExecuteTime(gadget, AV_SEQ_GADGET_ACTIVATE), 0) << file;
@@ -139,14 +139,15 @@ TEST_F(ObjectModelTest, EffectsAttachToCharacters) {
 }
 
 TEST_F(ObjectModelTest, RendersProps) {
-    DrawModels(
-        "models_things", 7,
-        {PROP_OAK,         PROP_PINE,        PROP_BUSH,        PROP_ROCK,        PROP_HOUSE,  PROP_TOWER,
-         PROP_WALL,        PROP_FENCE,       PROP_WELL,        PROP_STALL,       PROP_BANNER, PROP_CAMPFIRE,
-         PROP_BRIDGE,      PROP_BARREL,      PROP_CRATE,       PROP_LANTERN,     PROP_GRASS,  PROP_FLOWERS,
-         GADGET_CHEST,     GADGET_GATE,      GADGET_LEVER,     GADGET_CATAPULT,  ITEM_POUCH,  ITEM_COINS,
-         ITEM_BOTTLE,      PROJECTILE_ARROW, PROJECTILE_FIRE,  PROJECTILE_STONE, PROP_STONE,  PROP_BANNER_SUN,
-         PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD,   PROP_COTTON, PROP_RUIN});
+    DrawModels("models_things", 7,
+               {PROP_OAK,         PROP_PINE,        PROP_BUSH,        PROP_ROCK,      PROP_HOUSE,
+                PROP_TOWER,       PROP_WALL,        PROP_FENCE,       PROP_WELL,      PROP_STALL,
+                PROP_BANNER,      PROP_CAMPFIRE,    PROP_BRIDGE,      PROP_BARREL,    PROP_CRATE,
+                PROP_LANTERN,     PROP_GRASS,       PROP_FLOWERS,     GADGET_CHEST,   GADGET_PORTCULLIS,
+                GADGET_LEVER,     GADGET_CATAPULT,  ITEM_POUCH,       ITEM_COINS,     ITEM_BOTTLE,
+                PROJECTILE_ARROW, PROJECTILE_FIRE,  PROJECTILE_STONE, PROP_STONE,     PROP_BANNER_SUN,
+                PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD, PROP_COTTON,
+                PROP_RUIN,        PROP_GATEWAY});
 }
 
 // Renders each model in full detail and in a lower level of detail, at a larger size than in the game.
