@@ -89,14 +89,14 @@ static void LoadAndAnimateProp(PropsLayer * props, Prop * prop, f32 seconds, u32
 }
 
 static void UpdateFade(const PropsLayer & props, Prop * prop, f32 seconds) {
-    const f32 previousOpacity = prop->fade.Opacity();
+    const u32 previousAlpha = prop->fade.Alpha();
     prop->fade.Update(props.isFadingEnabled
                           ? ViewGetObstruction(props.view, prop->file->occluder, prop->position, prop->scale,
                                                prop->partCount, props.parts.Data() + prop->firstPart)
                           : VIEW_FREE,
                       seconds);
-    const f32 opacity = prop->fade.Opacity();
-    if (opacity != previousOpacity) ModelSetAlpha(prop->model, MathRoundToUnsigned(opacity * 255));
+    const u32 alpha = prop->fade.Alpha();
+    if (alpha != previousAlpha) ModelSetAlpha(prop->model, alpha);
 }
 
 // --- Rendering --------------------------------------------------------------------------------------
@@ -117,7 +117,8 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
     BindSceneTexture(props);
     if (view == MAP_VIEW_REFLECTION) {
         for (Prop * prop : props->visible[view])
-            LoadAndAnimateProp(props, prop, seconds, frame, models, MODEL_ANIMATE_SECOND_VIEW);
+            if (prop->fade.Alpha() != VIEW_HIDDEN_ALPHA)
+                LoadAndAnimateProp(props, prop, seconds, frame, models, MODEL_ANIMATE_SECOND_VIEW);
         return;
     }
     ++props->renderPass;
@@ -129,6 +130,7 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
         prop->partCount = props->parts.Count() - prop->firstPart;
         prop->renderPass = props->renderPass;
         UpdateFade(*props, prop, seconds);
+        if (prop->fade.Alpha() == VIEW_HIDDEN_ALPHA) continue;
         const HGrModel * parts = props->parts.Data() + prop->firstPart;
         models->AddArray(parts, prop->partCount);
         if (extraModels && prop->flags & PROP_FLAG_POST_TARGET) extraModels->AddArray(parts, prop->partCount);

@@ -2,6 +2,7 @@
 #include "engine/gr/fx/grclothray.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
 #include "engine/model/collide/mdlcollide.h"
 #include <algorithm>
 #include <cmath>
@@ -41,24 +42,35 @@ static bool HitsRay(const Coord3f & start, const Coord3f & offset, u32 count, co
            });
 }
 
-// Whether the near plane cuts the object, which would show its inside, or the eye is inside of it. Faces are only hit
-// from outside.
+// Faces are only hit from outside. So the eye is inside if there is none on the way to a point, but one on the way back.
+static bool IsInside(const ViewLine & view, u32 count, const HGrModel * models) {
+    if (!(view.length > 0)) return false;
+    const auto getFreeDistance = [&](const Coord3f & start, const Coord3f & direction, f32 distance) {
+        constexpr f32 CONE_SLOPE = 0;  // an exact ray
+        for (u32 i = 0; i < count; ++i)
+            GrModelIntersectRay(models[i], start, direction, CONE_SLOPE, &distance);
+        return distance;
+    };
+    constexpr f32 CLEARANCE = 0.5f;
+    const Coord3f direction = view.toTarget * (1 / view.length);
+    const f32 distance = getFreeDistance(view.eye, direction, view.length) - CLEARANCE;
+    return distance > 0 && getFreeDistance(view.eye + direction * distance, -direction, distance) < distance;
+}
+
+// Whether the near plane of the current camera cuts the object, which would show its inside, or the eye is inside of it.
 static bool IsCutOpen(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position,
                       f32 scale, u32 count, const HGrModel * models) {
-    constexpr f32 NEAR_PLANE = 48, HALF_WIDTH = 46, HALF_HEIGHT = 29, CORNER_DISTANCE = 73;
-    const f32 horizontalLength = std::hypot(view.toTarget.x, view.toTarget.y);
+    const auto getNearPlaneOffset = [&](f32 x, f32 y) {
+        return GrTransformViewToWorldPoint(x, y, GR_NEAR_PLANE) - view.eye;
+    };
+    const Coord3f corner = getNearPlaneOffset(1, 1);
     if (std::hypot(view.eye.x - position.x, view.eye.y - position.y) >
-            occluder.bounds.radius * scale + CORNER_DISTANCE ||
-        !(horizontalLength > 0))
+        occluder.bounds.radius * scale + std::sqrt(MathDot3(corner, corner)))
         return false;
-    const Coord3f forward = view.toTarget * (1 / view.length),
-                  side = Coord3f{forward.y, -forward.x, 0} * (view.length / horizontalLength),
-                  up = MathVecCross(side, forward);
-    for (const f32 x : {0.0f, -HALF_WIDTH, HALF_WIDTH})
-        for (const f32 y : {-HALF_HEIGHT, HALF_HEIGHT})
-            if (HitsRay(view.eye, forward * NEAR_PLANE + side * x + up * y, count, models)) return true;
-    return HitsRay(view.eye + view.toTarget, -view.toTarget, count, models) &&
-           !HitsRay(view.eye, view.toTarget, count, models);
+    for (const f32 x : {0.0f, -0.5f, 0.5f, -1.0f, 1.0f})
+        for (const f32 y : {-1.0f, 0.0f, 1.0f})
+            if (HitsRay(view.eye, getNearPlaneOffset(x, y), count, models)) return true;
+    return IsInside(view, count, models);
 }
 
 // An object blocks the view if it hides two of these points on the character's body. Testing only one would also

@@ -4,6 +4,7 @@
 #include "base/rtl/rtlmath.h"
 #include "engine/gr/grhandle.h"
 #include "engine/model/model.h"
+#include <algorithm>
 
 struct ViewLine {
     Coord3f eye = {};
@@ -29,9 +30,12 @@ enum ViewObstruction : u32 {
 ViewObstruction ViewGetObstruction(const ViewLine & view, const ViewOccluder & occluder,
                                    const Coord3f & position, f32 scale, u32 count, const HGrModel * models);
 
+// Models with this alpha value are not drawn. Alpha 0 would remove their parts, which ViewGetObstruction needs.
+constexpr u32 VIEW_HIDDEN_ALPHA = 1;
+
 class ViewFade {
 public:
-    f32 Opacity() const { return m_opacity; }
+    u32 Alpha() const { return std::max(MathRoundToUnsigned(m_opacity * 255), VIEW_HIDDEN_ALPHA); }
     void Update(ViewObstruction obstruction, f32 seconds);
 
 private:

@@ -101,9 +101,10 @@ static f32 GetFadeStart(const ZoneLayer & layer, f32 maxDistance) {
 static void UpdateFade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 maxDistance, f32 seconds,
                        u32 modelCount, const HGrModel * models) {
     const f32 fadeStart = GetFadeStart(*plant->layer, maxDistance);
-    f32 opacity = 1;
+    u32 alpha = 255;
     if (distance > fadeStart) {
-        opacity = std::clamp((maxDistance - distance) / (maxDistance - fadeStart), 0.0f, 1.0f);
+        alpha = MathRoundToUnsigned(
+            255 * std::clamp((maxDistance - distance) / (maxDistance - fadeStart), 0.0f, 1.0f));
     } else if (plant->layer->level > 1) {
         ZoneModel & model = zones->data.models[plant->entry->model];
         ViewOccluderReadModel(plant->model, &model.occluder);
@@ -112,9 +113,8 @@ static void UpdateFade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 
                                                     plant->scale, modelCount, models)
                                : VIEW_FREE,
                            seconds);
-        opacity = plant->fade.Opacity();
+        alpha = plant->fade.Alpha();
     }
-    const u32 alpha = MathRoundToUnsigned(opacity * 255);
     if (std::exchange(plant->alpha, alpha) != alpha) ModelSetAlpha(plant->model, alpha);
 }
 
@@ -135,6 +135,7 @@ static void AddPlantModels(ZonesLayer * zones, ZonePlant * plant, MapView view, 
     if (view == MAP_VIEW_NORMAL)
         UpdateFade(zones, plant, distance, maxDistance, seconds, models->Count() - firstModel,
                    models->Data() + firstModel);
+    if (plant->alpha == VIEW_HIDDEN_ALPHA) models->SetCount(firstModel);
 }
 
 namespace {

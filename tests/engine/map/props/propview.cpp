@@ -153,6 +153,11 @@ TEST_F(PropViewTest, PropsFadeOutBesideTheCamera) {
     EXPECT_GT(getRed({-300, -30, Z}, {-300, 400, Z}), 240u);
     EXPECT_LT(getRed({-75, -30, Z}, {-75, 400, Z}), 90u) << "beside the view";
     EXPECT_LT(getRed({0, 0, Z}, {0, 400, Z}), 90u) << "inside";
+    CaptureView({-75, -30, Z}, {-75, 400, Z}, 0.4f);
+    for (u32 i = 0; i < 10; ++i) {
+        CaptureView({-75, -30, Z}, {-75, 400, Z}, 0.1f);
+        EXPECT_EQ(Red(PixelAt(0.7f, 0.3f)), 0u) << "it must not blink";
+    }
 }
 
 // The animation speed must not depend on the order of the visible props, which changes with the camera.
