@@ -134,6 +134,7 @@ void PropPlacer::AddGateWall(u32 segments) {
             constexpr f32 SCALE = 1, HEIGHT_OFFSET = -4;
             AddProp(PROP_WALL, position, side > 0 ? 0 : 180, SCALE, HEIGHT_OFFSET);
         }
-        AddTower({side * (WALL_LENGTH * 0.5f + 48), TOWN_WALL_Y + 8}, side * 90);
+        constexpr f32 DOOR_TO_TOWN = 180;
+        AddTower({side * (WALL_LENGTH * 0.5f + 48), TOWN_WALL_Y + 8}, DOOR_TO_TOWN);
     }
 }

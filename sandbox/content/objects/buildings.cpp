@@ -411,7 +411,7 @@ void WriteTower(u32 fileId, const Color & stone) {
         MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 12}},
                       {.cellSize = 3.6f, .maxTriangles = 620, .width = 512, .height = 512, .painter = paint}),
         FINISH_PLAIN);
-    model.AddRoundObstacle(50, 12);
+    model.AddRoundObstacle(67, 12);  // with space for half a character
     model.AddSilhouette(48, 216);
     model.AddCollisionPillar({}, 42, 210);
     model.Write();
