@@ -1,4 +1,5 @@
 #include "qv/ui/game/camera/gmcamsolve.h"
+#include "engine/gr/math/grvec.h"
 #include "engine/map/map.h"
 #include <algorithm>
 
@@ -286,14 +287,29 @@ void MoveToGoals(CamState * state, f32 seconds) {
 // Extends the shift to what lifts this eye to MAX_Z.
 void ExtendUpwardShift(f32 * shiftZ, const Coord3f & eye) { *shiftZ = std::fmin(*shiftZ, MAX_Z - eye.z); }
 
-// Moves both points away from a wall in front of the eye. Otherwise the near clipping plane would cut a hole into it.
-void BackAwayFromWall(Coord3f * eye, Coord3f * target, f32 distance) {
+// Moves both points horizontally, away from walls in front of the eye and beside it. Otherwise the near clipping plane
+// would cut holes into them.
+void AvoidCuttingWalls(const CamState & state, Coord3f * eye, Coord3f * target) {
+    // More than the distance of the near plane, and than half its width on most screens
     constexpr f32 CLEARANCE = 60;
-    const Coord3f clearPoint = MathLerp3(*eye, *target, CLEARANCE / distance),
-                  delta = MathSub3(clearPoint, *eye);
-    f32 freeFraction = 1;
-    MapQueryLineOfSight(*eye, clearPoint, MAP_OBSTACLE_PROJECTILE, &freeFraction);
-    for (Coord3f * point : {eye, target}) *point = CamAddScaled(*point, delta, freeFraction - 1);
+    const auto getFreeFraction = [](const Coord3f & from, const Coord3f & offset) {
+        f32 fraction = 1;
+        MapQueryLineOfSight(from, from + offset, MAP_OBSTACLE_PROJECTILE, &fraction);
+        return fraction;
+    };
+    const Coord3f ahead = Coord3f{std::cos(state.yaw), std::sin(state.yaw), 0} * CLEARANCE,
+                  left = {-ahead.y, ahead.x, 0};
+    const Coord3f aheadPitched = {ahead.x, ahead.y, (target->z - eye->z) / state.distance * CLEARANCE};
+    const auto move = [&](const Coord3f & offset) {
+        for (Coord3f * point : {eye, target}) *point = *point + offset;
+    };
+    move(ahead * (getFreeFraction(*eye, aheadPitched) - 1));
+    // Less than 1: the near plane cuts the wall. Up to 2, to find the middle between two walls.
+    const f32 leftSpace = 2 * getFreeFraction(*eye, (aheadPitched + left) * 2),
+              rightSpace = 2 * getFreeFraction(*eye, (aheadPitched - left) * 2);
+    const Coord3f sideways = left * std::clamp((leftSpace - rightSpace) / 2, std::min(leftSpace - 1, 0.0f),
+                                               std::max(1 - rightSpace, 0.0f));
+    move(sideways * getFreeFraction(*eye, sideways));  // not through another wall
 }
 
 // Ignores walls.
@@ -327,7 +343,7 @@ void CalcUnobstructedView(CamState * state, const Coord3f & lookAt, Coord3f * ey
 void AvoidWalls(const CamState & state, Coord3f * eye, Coord3f * target) {
     constexpr f32 MIN_PULL_IN_DISTANCE = 55, EYE_RADIUS = 50;
     if (state.flags & CAM_FLAG_IGNORE_WALLS || !(state.distance > 0)) return;
-    if (state.distance <= MIN_PULL_IN_DISTANCE) return BackAwayFromWall(eye, target, state.distance);
+    if (state.distance <= MIN_PULL_IN_DISTANCE) return AvoidCuttingWalls(state, eye, target);
     f32 visibleFraction = 1;
     MapQueryLineOfSight(*target, *eye, MAP_OBSTACLE_SIGHT, &visibleFraction);
     *eye = CamRaiseAboveTerrain(MathLerp3(*target, *eye, visibleFraction), EYE_RADIUS);

@@ -15,6 +15,7 @@ static f32 s_heights[SIDE * SIDE];
 static bool s_isAgentValid = true;
 static f32 s_freeFraction = 1;         // of every line of sight
 static f32 s_wallDistance = INFINITY;  // of a wall south of the character
+static f32 s_northWallDistance = INFINITY;
 static Coord3f s_agentPosition = {1000, -1000, 0};
 static Coord2f s_agentFacing = {0, 1};
 static u32 s_agentAlpha = 255;  // of the character
@@ -39,8 +40,10 @@ Rect2f MapGetRect() { return {0, -EXTENT, EXTENT, 0}; }
 GrRectu MapGetTerrainVertexRect() { return {0, 0, SIDE, SIDE}; }
 f32 MapGetAltitude(const MapPos & pos, f32) { return GetHeight(pos.x, pos.y); }
 bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32, f32 * fraction, f32) {
-    *fraction =
-        std::fmin(s_freeFraction, from.y - to.y > s_wallDistance ? s_wallDistance / (from.y - to.y) : 1);
+    *fraction = s_freeFraction;
+    for (const f32 wallY : {s_agentPosition.y - s_wallDistance, s_agentPosition.y + s_northWallDistance})
+        if ((from.y > wallY) != (to.y > wallY))
+            *fraction = std::fmin(*fraction, (wallY - from.y) / (to.y - from.y));
     return *fraction < 1;
 }
 TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & rect) {
@@ -271,24 +274,71 @@ TEST(Camera, MovesSmoothlyToWallButJumpsWithTeleport) {
     CamReset();
 }
 
-// In first person, the eye moves back from a close wall, which the near plane would otherwise cut away.
-TEST(Camera, FirstPersonSeesCloseWall) {
-    constexpr f32 WALL_DISTANCE = 10, NEAR_PLANE = 47;
+// In first person, the eye moves away from close walls, which the near plane would otherwise cut open.
+TEST(Camera, FirstPersonSeesCloseWalls) {
+    constexpr f32 WALL_DISTANCE = 10, NEAR_PLANE = 47, NEAR_PLANE_HALF_WIDTH = 35;
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
     s_isAgentValid = true, s_freeFraction = 1, s_agentPosition = {1500, -1500, 0}, s_agentFacing = {0, -1};
     CamReset();
     CamFollowAgent(1);
     CamView view = {};
-    CamUpdate(0.02f, &view);
-    CamZoom(50);
-    CamZoom(1);
-    for (const f32 wallDistance : {INFINITY, WALL_DISTANCE}) {
-        s_wallDistance = wallDistance;
+    const auto getEyeOffset = [&] {
         for (u32 i = 0; i < 500; ++i) CamUpdate(0.02f, &view);
-        EXPECT_EQ(view.eye.y - s_agentPosition.y > NEAR_PLANE - WALL_DISTANCE, wallDistance == WALL_DISTANCE);
-        EXPECT_LT(view.target.y, view.eye.y) << "the camera looks at the wall";
+        return view.eye.y - s_agentPosition.y;
+    };
+    getEyeOffset();
+    CamZoom(50);
+    for (f32 yaw = -3; yaw < 3; yaw += 0.25f) {
+        s_agentFacing = {std::cos(yaw), std::sin(yaw)};
+        s_wallDistance = INFINITY;
+        EXPECT_NEAR(getEyeOffset(), 0, 3);
+        s_wallDistance = WALL_DISTANCE;
+        const f32 nearPlaneY = getEyeOffset() + s_agentFacing.y * NEAR_PLANE;
+        for (const f32 side : {-1.0f, 1.0f})
+            EXPECT_GT(nearPlaneY + side * s_agentFacing.x * NEAR_PLANE_HALF_WIDTH, -WALL_DISTANCE) << yaw;
+        const Coord3f direction = MathSub3(view.target, view.eye);
+        EXPECT_NEAR(CamDirectionToYaw({direction.x, direction.y}), yaw, 0.01f) << "must not turn the view";
     }
-    s_wallDistance = INFINITY;
+    s_agentFacing = {1, 0};
+    s_northWallDistance = 30;
+    EXPECT_NEAR(getEyeOffset(), (s_northWallDistance - WALL_DISTANCE) / 2, 1) << "the middle of an alley";
+    s_wallDistance = s_northWallDistance = INFINITY;
+    CamLeaveFirstPerson();
+    CamReset();
+}
+
+// A wheel that is turned by accident must not end the view.
+TEST(Camera, QuickZoomStepsLeaveFirstPerson) {
+    std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
+    s_isAgentValid = true, s_freeFraction = 1, s_agentPosition = {1500, -1500, 0}, s_agentFacing = {0, 1};
+    constexpr struct {
+        f32 intervalSeconds;
+        u32 stepCount;
+        bool leaves;
+    } CASES[] = {{0.3f, 2, false}, {0.3f, 3, true}, {1, 3, false}, {1, 4, true}, {2.5f, 20, false}};
+    for (const auto & testCase : CASES) {
+        CamView view = {};
+        const auto wait = [&](f32 seconds) {
+            constexpr f32 FRAME_SECONDS = 0.02f;
+            for (f32 elapsed = 0; elapsed < seconds; elapsed += FRAME_SECONDS)
+                CamUpdate(FRAME_SECONDS, &view);
+        };
+        CamReset();
+        CamLeaveFirstPerson();
+        CamFollowAgent(1);
+        wait(1);
+        CamZoom(50);
+        wait(1);
+        ASSERT_EQ(s_agentAlpha, 0u);
+        for (u32 i = 0; i < testCase.stepCount; ++i) {
+            CamZoom(-1);
+            wait(testCase.intervalSeconds);
+        }
+        wait(1);
+        EXPECT_EQ(s_agentAlpha, testCase.leaves ? 255u : 0u)
+            << testCase.stepCount << " steps, one per " << testCase.intervalSeconds << " s";
+    }
+    CamLeaveFirstPerson();
     CamReset();
 }
 
