@@ -361,7 +361,7 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{.file = SOUND_SHORE, .point = LAKE, .innerRadius = 900, .outerRadius = 3200}};
     for (u32 i = 0; i < 32; ++i) map.rippleTextures.push_back(WATER_RIPPLES + i);
-    map.wetness = {WET_GROUND, 4, 420, 1.4f};
+    map.wetness = {WET_GROUND, 4, 420, 0.4f};
     map.reflections = {{.point = {0, 0, -300},
                         .isForCharacters = true,
                         .color = MakeSkyReflection(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
