@@ -456,12 +456,18 @@ void WriteRuin() {
         f32 height;
     } COLUMNS[] = {{17, 131}, {48, 152}, {62, 139}, {71, 108}, {91, 97},
                    {104, 61}, {127, 52}, {143, 31}, {160, 13}};
+    constexpr usize COLUMN_COUNT = std::size(COLUMNS);
     SdfModel ruin;
-    for (f32 start = 0; const auto & [end, height] : COLUMNS) {
-        const f32 x = (start + end) / 2 - HALF_LENGTH;
-        ruin.Add(SdfBox(ZUp(x, 0, (height - FOUNDATION) / 2),
-                        {(end - start) / 2 + 0.5f, HALF_THICKNESS, (height + FOUNDATION) / 2}, 1));
-        start = end;
+    for (usize i = 0; i < COLUMN_COUNT; ++i) {
+        // Each box extends through all higher neighbours. At mere joints, the weathering below would cut cracks into the
+        // wall.
+        usize first = i, last = i;
+        while (first > 0 && COLUMNS[first - 1].height >= COLUMNS[i].height) --first;
+        while (last + 1 < COLUMN_COUNT && COLUMNS[last + 1].height >= COLUMNS[i].height) ++last;
+        const f32 height = COLUMNS[i].height, start = first ? COLUMNS[first - 1].end : 0,
+                  end = COLUMNS[last].end;
+        ruin.Add(SdfBox(ZUp((start + end) / 2 - HALF_LENGTH, 0, (height - FOUNDATION) / 2),
+                        {(end - start) / 2, HALF_THICKNESS, (height + FOUNDATION) / 2}, 1));
     }
     ruin.Displace([](const Coord3f & p) {  // weathered, most of all at the top
         return 4 * (Noise(p * 0.09f) - 0.7f) * SmoothStep(10, -60, p.z);
