@@ -74,9 +74,11 @@ void AddProps(MapFile * map) {
         const Coord2f position = {(HashFraction(i, 4, 91) - 0.5f) * 17000,
                                   (HashFraction(i, 5, 91) - 0.5f) * 19000};
         if (map->GroundHeight(position) < 8 || !isFree(position, 170)) continue;
-        const bool isBush = i % 2 && map->GroundHeight(position) > 60;
-        placer.AddProp(isBush ? PROP_BUSH : PROP_ROCK, position, HashFraction(i, 6, 91) * 360,
-                       0.7f + HashFraction(i, 7, 91), -5);
+        const f32 degrees = HashFraction(i, 6, 91) * 360, scale = 0.7f + HashFraction(i, 7, 91);
+        if (i % 2 && map->GroundHeight(position) > 60)
+            placer.AddProp(PROP_BUSH, position, degrees, scale, -5);
+        else
+            placer.AddRock(position, degrees, scale, -5);
     }
     for (const Coord2f & position : {Coord2f{480, -5600}, {-620, -1500}, {560, 2900}})
         placer.AddCampfire(position), placer.AddProp(PROP_CRATE, {position.x + 80, position.y + 30}, 30);

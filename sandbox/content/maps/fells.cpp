@@ -63,8 +63,7 @@ void AddProps(MapFile * map) {
         if (DistanceToPath(position, ROAD) < 170 ||
             std::hypot(position.x - RING.x, position.y - RING.y) < 700)
             continue;
-        placer.AddProp(PROP_ROCK, position, HashFraction(i, 5, 81) * 360,
-                       0.6f + 1.5f * HashFraction(i, 6, 81), -6);
+        placer.AddRock(position, HashFraction(i, 5, 81) * 360, 0.6f + 1.5f * HashFraction(i, 6, 81), -6);
     }
     for (const Coord2f & position : {Coord2f{560, -4300}, {-700, 1500}})
         placer.AddCampfire(position), placer.AddProp(PROP_CRATE, {position.x + 80, position.y + 30}, 30);

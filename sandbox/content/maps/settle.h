@@ -23,6 +23,8 @@ public:
     void AddPlannedProp(u32 fileId, const Coord2f & position, f32 degrees);
     // each house differs from the previous one
     void AddHouse(const Coord2f & position, f32 degrees, f32 scale = 1);
+    // A rock on the ground. On a slope it is sunk until its lower edge touches the ground.
+    void AddRock(const Coord2f & position, f32 degrees, f32 scale, f32 heightOffset);
     void AddTree(u32 fileId, const Coord2f & position, f32 scale = 1);
     void AddTower(const Coord2f & position, f32 degrees);
     void AddLantern(const Coord2f & position, f32 degrees);

@@ -185,7 +185,11 @@ void Town::AddWoods() {
             continue;
         const PropFile file = i % 3 ? m_plan.bush : PROP_ROCK;
         if (file == PROP_BUSH && m_map->GroundHeight(position) < 0) continue;
-        AddProp(file, position, angle * 57, 0.7f + 0.7f * HashFraction(i, 6, 7), -3);
+        const f32 scale = 0.7f + 0.7f * HashFraction(i, 6, 7);
+        if (file == PROP_ROCK)
+            AddRock(position, angle * 57, scale, -3);
+        else
+            AddProp(file, position, angle * 57, scale, -3);
     }
 }
 

@@ -204,9 +204,12 @@ void AddVegetation(MapFile * map) {
             TerrainNoise(position.x, position.y, 380, 1, 27) < 0.1f)
             continue;
         --remainingRocks;
-        placer.AddProp(PROP_ROCK, position, HashFraction(i, 3, 11) * 360,
-                       0.25f + 0.6f * HashFraction(i, 4, 11),
-                       riverDistance < 0 ? std::max(0.0f, -10 - map->GroundHeight(position)) : -5);
+        const f32 degrees = HashFraction(i, 3, 11) * 360, scale = 0.25f + 0.6f * HashFraction(i, 4, 11);
+        if (riverDistance < 0)
+            placer.AddProp(PROP_ROCK, position, degrees, scale,
+                           std::max(0.0f, -10 - map->GroundHeight(position)));
+        else
+            placer.AddRock(position, degrees, scale, -5);
     }
     // boulders at the foot of the cliff
     for (u32 i = 0, boulders = 90; i < 12000 && boulders; ++i) {
@@ -216,7 +219,7 @@ void AddVegetation(MapFile * map) {
         if (cliffDistance < -460 || cliffDistance > -300 || DistanceToPath(position, ROAD) < 1100) continue;
         --boulders;
         const f32 scale = 1 + 2.4f * HashFraction(i, 4, 12) * HashFraction(i, 5, 12);
-        placer.AddProp(PROP_ROCK, position, HashFraction(i, 3, 12) * 360, scale, -14 * scale);
+        placer.AddRock(position, HashFraction(i, 3, 12) * 360, scale, -6 * scale);
     }
     for (u32 i = 0; i < 260; ++i) {
         const Coord2f position = {(HashFraction(i, 5, 9) - 0.5f) * 21000,
@@ -226,8 +229,11 @@ void AddVegetation(MapFile * map) {
             SlopeAt(position.x, position.y, HeightAt) > MAX_SLOPE ||
             std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD)) < 160)
             continue;
-        placer.AddProp(i % 2 ? PROP_ROCK : PROP_BUSH, position, HashFraction(i, 7, 9) * 360,
-                       0.8f + 1.1f * HashFraction(i, 8, 9), -4);
+        const f32 degrees = HashFraction(i, 7, 9) * 360, scale = 0.8f + 1.1f * HashFraction(i, 8, 9);
+        if (i % 2)
+            placer.AddRock(position, degrees, scale, -4);
+        else
+            placer.AddProp(PROP_BUSH, position, degrees, scale, -4);
     }
 }
 
