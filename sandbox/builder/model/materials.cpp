@@ -60,7 +60,8 @@ Color RockColor(const SurfacePoint & point, const Color & color) {
 
 Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSize, MasonryShape shape) {
     const Coord3f & p = point.position;
-    const f32 rowPosition = (-p.z + 500) / (stoneSize * 0.55f), rowIndex = std::floor(rowPosition);
+    const f32 rowPosition = (-p.z + 500) / (stoneSize * MASONRY_COURSE_HEIGHT),
+              rowIndex = std::floor(rowPosition);
     const bool isTop = std::fabs(point.normal.z) > 0.8f;
     const f32 horizontalPosition = shape == ROUND_MASONRY ? std::atan2(p.x, p.y) * std::hypot(p.x, p.y)
                                    : std::fabs(point.normal.x) > std::fabs(point.normal.y) ? p.y
@@ -68,9 +69,9 @@ Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSiz
     const f32 columnPosition = horizontalPosition / stoneSize + 0.5f * std::fmod(rowIndex, 2.0f) +
                                0.2f * HashFraction(static_cast<u32>(rowIndex), 0, 3),
               columnIndex = std::floor(columnPosition);
-    const f32 jointDistance =
-        std::min(std::min(columnPosition - columnIndex, columnIndex + 1 - columnPosition) * stoneSize,
-                 std::min(rowPosition - rowIndex, rowIndex + 1 - rowPosition) * stoneSize * 0.55f);
+    const f32 jointDistance = std::min(
+        std::min(columnPosition - columnIndex, columnIndex + 1 - columnPosition) * stoneSize,
+        std::min(rowPosition - rowIndex, rowIndex + 1 - rowPosition) * stoneSize * MASONRY_COURSE_HEIGHT);
     const f32 brightness =
         HashFraction(static_cast<u32>(rowIndex), static_cast<u32>(static_cast<i32>(columnIndex)), 9);
     const f32 jointBrightness = isTop ? 1 : SmoothStep(stoneSize * 0.02f, stoneSize * 0.07f, jointDistance);

@@ -25,6 +25,7 @@ enum MasonryShape : u32 {
     STRAIGHT_MASONRY,
     ROUND_MASONRY,  // the courses run around the z axis
 };
+constexpr f32 MASONRY_COURSE_HEIGHT = 0.55f;  // relative to stoneSize
 // Stones in courses.
 Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSize,
                    MasonryShape shape = STRAIGHT_MASONRY);

@@ -53,6 +53,7 @@ void PropPlacer::AddPlannedProp(u32 fileId, const Coord2f & position, f32 degree
     case PROP_OAK:
     case PROP_PINE: return AddTree(fileId, position);
     case PROP_CAMPFIRE: return AddCampfire(position);
+    case PROP_WALL_GOLD: return AddWall(fileId, position, degrees);
     case PROP_BOAT:
     case PROP_HUT: heightOffset = -m_map->GroundHeight(position); break;  // at water level, which is 0
     case PROP_REED_LAMP: {  // at the edge of a deck the lamp stands on the deck
@@ -83,6 +84,14 @@ void PropPlacer::AddRock(const Coord2f & position, f32 degrees, f32 scale, f32 h
             std::max(depth, groundHeight - m_map->GroundHeight({position.x + direction.x * RADIUS * scale,
                                                                 position.y + direction.y * RADIUS * scale}));
     AddProp(PROP_ROCK, position, degrees, scale, heightOffset - std::min(depth, MAX_DEPTH * scale));
+}
+
+void PropPlacer::AddWall(u32 fileId, const Coord2f & position, f32 degrees) {
+    // STEP: two courses, because the stones of every other course are offset.
+    constexpr f32 STEP = 2 * WALL_COURSE_HEIGHT * STORED_UNIT_SCALE, FOUNDATION = 4, SCALE = 1;
+    const f32 groundHeight = m_map->GroundHeight(position);
+    AddProp(fileId, position, degrees, SCALE,
+            std::round((groundHeight - FOUNDATION) / STEP) * STEP - groundHeight);
 }
 
 void PropPlacer::AddTree(u32 fileId, const Coord2f & position, f32 scale) {
@@ -145,8 +154,7 @@ void PropPlacer::AddGateWall(u32 segments) {
     for (const f32 side : {1.0f, -1.0f}) {
         for (u32 i = 0; i < segments; ++i) {
             const Coord2f position = {side * WALL_LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
-            constexpr f32 SCALE = 1, HEIGHT_OFFSET = -4;
-            AddProp(PROP_WALL, position, side > 0 ? 0 : 180, SCALE, HEIGHT_OFFSET);
+            AddWall(PROP_WALL, position, side > 0 ? 0 : 180);
         }
         constexpr f32 DOOR_TO_TOWN = 180;
         AddTower({side * (WALL_LENGTH * 0.5f + 48), TOWN_WALL_Y + 8}, DOOR_TO_TOWN);

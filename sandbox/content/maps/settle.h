@@ -43,6 +43,8 @@ protected:
     MapFile * m_map;
 
 private:
+    // Adds a segment of a town wall. Its stones continue those of the other segments, also on sloping ground.
+    void AddWall(u32 fileId, const Coord2f & position, f32 degrees);
     void AddGatewayShadow(const Coord2f & position, f32 degrees);
 
     u32 m_houseCount = 0;

@@ -417,6 +417,13 @@ void WriteTower(u32 fileId, const Color & stone) {
     model.Write();
 }
 
+// Cuts a wall segment that joins others. Overlapping faces would flicker, and gaps would show the bright ends.
+void CutToLength(SdfModel * wall, f32 halfLength) {
+    for (const f32 side : {1.0f, -1.0f})
+        wall->Intersect(
+            SdfPlane(ZUp(side * (halfLength / STORED_UNIT_SCALE + 0.05f), 0, 0), VEC_RIGHT * side));
+}
+
 void WriteWall(u32 fileId, const Color & stone) {
     SdfModel wall;
     wall.Add(SdfBox(ZUp(0, 0, 40), {96, 12, 50}, 0.3f));
@@ -424,11 +431,7 @@ void WriteWall(u32 fileId, const Color & stone) {
     wall.Add(SdfBox(ZUp(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
         wall.Add(SdfBox(ZUp(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
-    // Segments are placed 190 units apart (PropPlacer::WALL_LENGTH). Overlapping faces would flicker, and gaps would
-    // show the bright ends.
-    constexpr f32 HALF_LENGTH = 95 / STORED_UNIT_SCALE + 0.05f;
-    for (const f32 side : {1.0f, -1.0f})
-        wall.Intersect(SdfPlane(ZUp(side * HALF_LENGTH, 0, 0), VEC_RIGHT * side));
+    CutToLength(&wall, 95);  // segments are placed 190 units apart (PropPlacer::WALL_LENGTH)
     Mesh mesh = MeshMakeRigid(
         wall, {{-2, -17, -108}, {98, 17, 11}},
         {.cellSize = 2.8f,
@@ -436,7 +439,9 @@ void WriteWall(u32 fileId, const Color & stone) {
          .width = 512,
          .height = 256,
          .isMirrored = true,
-         .painter = [=](const SurfacePoint & point) { return LayerColors{MasonryColor(point, stone, 16)}; }});
+         .painter = [=](const SurfacePoint & point) {
+             return LayerColors{MasonryColor(point, stone, WALL_COURSE_HEIGHT / MASONRY_COURSE_HEIGHT)};
+         }});
     // Adjacent segments continue the wall, so the normals at both ends must match.
     for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(fileId);
@@ -587,11 +592,12 @@ void WriteStatue() {
 void WriteQuay(u32 fileId, const Color & stone) {
     constexpr f32 KERB_HEIGHT = 12, DEPTH = 120, HALF_THICKNESS = 16;
     SdfModel quay;
-    quay.Add(SdfBox(ZUp(0, 0, (KERB_HEIGHT - DEPTH) / 2), {96, HALF_THICKNESS - 2, (KERB_HEIGHT + DEPTH) / 2},
+    quay.Add(SdfBox(ZUp(0, 0, (KERB_HEIGHT - DEPTH) / 2), {99, HALF_THICKNESS - 2, (KERB_HEIGHT + DEPTH) / 2},
                     0.4f));
-    quay.Add(SdfBox(ZUp(0, 0, KERB_HEIGHT - 4), {96, HALF_THICKNESS, 4}, 1));
+    quay.Add(SdfBox(ZUp(0, 0, KERB_HEIGHT - 4), {99, HALF_THICKNESS, 4}, 1));
     for (const f32 x : {-48.0f, 48.0f})
         quay.Add(SdfBox(ZUp(x, HALF_THICKNESS + 1, -DEPTH / 2 - 4), {4.5f, 4.5f, DEPTH / 2}, 1.2f));
+    CutToLength(&quay, 96);  // segments are placed 192 units apart
     const auto paint = [&](const SurfacePoint & point) {
         if (point.position.y > HALF_THICKNESS + 0.3f ||
             (point.position.y > HALF_THICKNESS - 1.7f && -point.position.z < 0 &&
@@ -601,11 +607,18 @@ void WriteQuay(u32 fileId, const Color & stone) {
         return LayerColors{Mix(MasonryColor(point, stone, 20),
                                Color{0.16f, 0.20f, 0.12f} * SurfaceLight(point), 0.7f * weed)};
     };
+    Mesh mesh = MeshMakeRigid(quay, {{-2, -20, -KERB_HEIGHT - 4}, {98, 25, DEPTH + 4}},
+                              {.cellSize = 3,
+                               .maxTriangles = 70,
+                               .width = 256,
+                               .height = 256,
+                               .isMirrored = true,
+                               .painter = paint});
+    constexpr f32 END_X = 90;  // the normals at both ends must match, as in WriteWall
+    for (MeshVertex & v : mesh.vertices)
+        if (std::fabs(v.position.x) > END_X) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(fileId);
-    model.AddTexturedMesh(
-        MeshMakeRigid(quay, {{-98, -20, -KERB_HEIGHT - 4}, {98, 25, DEPTH + 4}},
-                      {.cellSize = 3, .maxTriangles = 140, .width = 256, .height = 256, .painter = paint}),
-        FINISH_PLAIN);
+    model.AddTexturedMesh(mesh, FINISH_PLAIN);
     model.AddObstacle(
         {{-96, -HALF_THICKNESS}, {96, -HALF_THICKNESS}, {96, HALF_THICKNESS}, {-96, HALF_THICKNESS}});
     model.file.radii.Add({.key = 0, .radius = 98});

@@ -64,6 +64,7 @@ constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GRE
                                     PROP_HOUSE_BOARDS};
 constexpr PropFile PROP_STALLS[] = {PROP_STALL, PROP_STALL_CLOTH, PROP_STALL_IRON, PROP_STALL_SCROLLS};
 constexpr f32 STORED_UNIT_SCALE = 0.996124f;  // map files round a prop's scale of 1 to this value
+constexpr f32 WALL_COURSE_HEIGHT = 8.8f;      // height of a row of stones in PROP_WALL
 constexpr f32 STAIR_HALF_WIDTH = 96, STAIR_LENGTH = 96, STAIR_RISE = 130.0f / 3;
 constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;
 
