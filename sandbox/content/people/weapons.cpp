@@ -270,15 +270,34 @@ Weapon MakeShield() {  // its face points along y
     return weapon;
 }
 
-Weapon MakeBundle() {
-    Weapon weapon = {.model = {}, .extentY = {-5, 6}};
-    weapon.width = 6, weapon.cellSize = 0.4f, weapon.maxTriangles = 130;
-    weapon.model.Add(SdfEllipsoid(PointYz(1, 0.4f), {4.6f, 3.6f, 4.4f}));
-    weapon.model.Add(SdfRoundCone(PointYz(3.4f), PointYz(6), 0.9f, 1.7f), 0.5f);
-    weapon.model.Displace([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
+Weapon MakeBundle() {  // reeds, tied twice, with some brown heads
+    Weapon weapon = {.model = {}, .extentY = {-15, 23}};
+    weapon.width = 6, weapon.cellSize = 0.4f, weapon.maxTriangles = 220;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
+    weapon.model.Add(SdfLoft(
+        PointYz(-14), PointYz(16), {0, 0, 1},
+        {{0, 3.4f, 3.4f, 3.4f}, {8, 2.3f, 2.3f, 2.3f}, {20, 2.3f, 2.3f, 2.3f}, {30, 3.6f, 3.6f, 3.6f}},
+        0.1f));
+    weapon.model.Displace([](const Coord3f & p) {
+        return 0.3f * std::cos(7 * std::atan2(p.x, p.z)) * SmoothStep(1, 2.4f, std::hypot(p.x, p.z));
+    });
+    constexpr struct {
+        f32 endY, x, z;
+    } HEADS[] = {{22, 0, 0.6f}, {20, 1.9f, -1.8f}, {18.5f, 1.5f, 2.9f}, {19, 0, -3.4f}};
+    for (const auto & [endY, x, z] : HEADS) {
+        weapon.model.Add(
+            SdfRoundCone(PointYz(12, 0.6f * z, 0.6f * x), PointYz(endY - 5, z, x), 0.45f, 0.45f));
+        weapon.model.Add(
+            SdfRoundCone(PointYz(endY - 4.5f, z, x), PointYz(endY, 1.1f * z, 1.1f * x), 0.85f, 0.8f));
+    }
     weapon.paint = [](const SurfacePoint & point) {
-        return LayerColors{Mix(ClothColor(point, LINEN * 0.8f), LeatherColor(point, DARK_HIDE),
-                               SmoothBand(point.position.y, 3.6f, 4.3f))};
+        const f32 y = point.position.y, angle = std::atan2(point.position.x, point.position.z),
+                  stalk = 0.75f + 0.25f * std::cos(21 * angle),
+                  string = std::max(SmoothBand(y, -5.2f, -3.8f), SmoothBand(y, 3.8f, 5.2f));
+        if (y > 16.3f) return LayerColors{WoodColor(point, {0.36f, 0.21f, 0.11f}, VEC_FRONT)};
+        const Color reed =
+            Mix(Color{0.66f, 0.60f, 0.30f}, Color{0.45f, 0.55f, 0.24f}, SmoothStep(-12, 14, y));
+        return LayerColors{Mix(ClothColor(point, reed * stalk), LeatherColor(point, DARK_HIDE), string)};
     };
     return weapon;
 }
