@@ -464,8 +464,8 @@ void WriteRuin() {
     constexpr usize COLUMN_COUNT = std::size(COLUMNS);
     SdfModel ruin;
     for (usize i = 0; i < COLUMN_COUNT; ++i) {
-        // Each box extends through all higher neighbours. At mere joints, the weathering below would cut cracks into the
-        // wall.
+        // Each box extends through all higher neighbours. At mere joints, the weathering below would cut cracks into
+        // the wall.
         usize first = i, last = i;
         while (first > 0 && COLUMNS[first - 1].height >= COLUMNS[i].height) --first;
         while (last + 1 < COLUMN_COUNT && COLUMNS[last + 1].height >= COLUMNS[i].height) ++last;

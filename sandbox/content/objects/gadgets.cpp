@@ -120,8 +120,8 @@ void AddGateway(ModelFile * model) {  // two pillars and an arch
     model->AddSilhouette(GATE_HALF_WIDTH, 148);
 }
 
-void AddPortcullis(ModelFile * model,
-                   GateStart start) {  // sinks into the ground; a flat, alpha-tested texture
+// A flat, alpha-tested texture, which sinks into the ground when the gate opens.
+void AddPortcullis(ModelFile * model, GateStart start) {
     Mesh bars = MeshGrid(1, 1, [](f32 u, f32 v) { return ZUp((0.5f - u) * 92, 0, 106 * (1 - v)); });
     bars.baseImage = ImagePaint(
         128, 128,

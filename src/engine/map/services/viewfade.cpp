@@ -42,7 +42,7 @@ static bool HitsRay(const Coord3f & start, const Coord3f & offset, u32 count, co
            });
 }
 
-// Faces are only hit from outside. So the eye is inside if there is none on the way to a point, but one on the way back.
+// Rays only hit faces from outside. So the eye is inside if a ray from it hits nothing, but the ray back to it does.
 static bool IsInside(const ViewLine & view, u32 count, const HGrModel * models) {
     if (!(view.length > 0)) return false;
     const auto getFreeDistance = [&](const Coord3f & start, const Coord3f & direction, f32 distance) {
@@ -57,7 +57,7 @@ static bool IsInside(const ViewLine & view, u32 count, const HGrModel * models) 
     return distance > 0 && getFreeDistance(view.eye + direction * distance, -direction, distance) < distance;
 }
 
-// Whether the near plane of the current camera cuts the object, which would show its inside, or the eye is inside of it.
+// Whether the near plane of the current camera cuts the object, which would show its inside, or the eye is inside.
 static bool IsCutOpen(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position,
                       f32 scale, u32 count, const HGrModel * models) {
     const auto getNearPlaneOffset = [&](f32 x, f32 y) {
