@@ -70,7 +70,8 @@ TestScreen::TestScreen(Manager manager) {
                     return root.all_event_masks & SubstructureRedirectMask;
                 }))
         << "no window manager";
-    WaitForManager();
+    // The first simulated key makes the window manager reload its shortcuts. Keys that arrive meanwhile are lost.
+    RunXdotool("key shift");
 }
 
 TestScreen::~TestScreen() {
