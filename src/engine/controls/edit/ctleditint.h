@@ -9,6 +9,7 @@
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/edit/ctleditlines.h"
 #include "engine/controls/edit/ctledittext.h"
+#include <optional>
 
 class CtlEdit : public CtlInstance {
 public:
@@ -70,6 +71,7 @@ private:
     void OnKey(const FrameKey & key);
     void OnCtrlLetter(u32 letter);  // Ctrl and this key
     void OnPress(const FrameMouse & mouse);
+    bool IsThirdClick() const;
     void OnMove(const FrameMouse & mouse);
     void OnWheel(const FrameMouse & mouse);
     void OnScroll(const FrameNotifyMsg & notify);
@@ -155,6 +157,7 @@ private:
     Position m_pressPosition = {};
     u32 m_pressAnchor = 0;  // start of the selection by the mouse
     bool m_isDragged = false;
+    std::optional<u32> m_doubleClickMs;  // time of the last press, if it was a double click
 
     EventInputLanguage m_input = {};
     bool m_isImeOpen = false;

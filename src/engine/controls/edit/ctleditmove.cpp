@@ -1,5 +1,6 @@
 // Keyboard, mouse and clipboard of an edit control.
 #include "base/os/system/clipboard.h"
+#include "base/rtl/time.h"
 #include "engine/controls/ctlscroll.h"
 #include "engine/controls/edit/ctleditint.h"
 #include "engine/frame/input/frunused.h"
@@ -146,14 +147,23 @@ void CtlEdit::OnKey(const FrameKey & key) {
 
 // --- the mouse ----------------------------------------------------------------------------------------
 
+// A triple click arrives as a double click and a single press, which would clear the selection.
+bool CtlEdit::IsThirdClick() const {
+    constexpr u32 MAX_DELAY_MS = 500;
+    return m_doubleClickMs && TimeGetMs() - *m_doubleClickMs < MAX_DELAY_MS && m_text.HasSelection() &&
+           m_pressPosition.index >= m_text.SelectionStart() && m_pressPosition.index <= m_text.SelectionEnd();
+}
+
 void CtlEdit::OnPress(const FrameMouse & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     const bool wasComposing = m_isComposing;
     FinishComposing();
     m_pressPosition = PointToPosition(mouse.point);
     m_isDragged = false;
+    const bool selectsWord = mouse.isDoubleClick || IsThirdClick();
+    m_doubleClickMs = mouse.isDoubleClick ? std::optional(TimeGetMs()) : std::nullopt;
     if (wasComposing) {  // the click only ends the composition
-    } else if (mouse.isDoubleClick) {
+    } else if (selectsWord) {
         const bool isAfterWord =
             m_pressPosition.index == m_text.Length() || CtlEditIsBlank(m_text.Data()[m_pressPosition.index]);
         const u32 start =

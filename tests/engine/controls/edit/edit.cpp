@@ -206,6 +206,17 @@ TEST(CtlEdit, MouseMovesCaretAndSelects) {
     harness.DoubleClick(pointAtLetter(2.2f));
     harness.Type(u"z");
     EXPECT_EQ(text(), "zmmmm mmmm");
+    // A triple click selects the word, too. A later click moves the caret.
+    harness.DoubleClick(pointAtLetter(7.2f));
+    harness.Click(pointAtLetter(7.2f));
+    harness.Type(u"w");
+    EXPECT_EQ(text(), "zmmmm w");
+    harness.DoubleClick(pointAtLetter(2.2f));
+    harness.Step(1000);
+    harness.Click(pointAtLetter(2.2f));
+    harness.Type(u"-");
+    EXPECT_EQ(text(), "zmm-mm w");
+    CtlEditSetText(edit, u"zmmmm mmmm");
     harness.MoveMouse(pointAtLetter(0.8f));
     harness.PressMouse();
     harness.MoveMouse({900, 700});
