@@ -485,7 +485,7 @@ void FrameTextLayout(FrameId frame, const FrameText & text, FrameTextLayoutParam
 void FrameSetTextStyle(FrameId frame, u32 style);  // default: the parent's
 f32 FrameGetFontHeight(FrameId frame);
 f32 FrameTextStyleGetFontHeight(u32 style);
-bool FrameTextCanBeginLine(char16_t character);  // false for full stops, closing brackets and the like
+bool FrameTextCanBreakBetween(char16_t previous, char16_t next);  // at spaces, and beside most CJK characters
 
 // Sends FrameMsgDecodedText with the text in the player's language, immediately if it is available. Cancels a pending
 // request with the same param.

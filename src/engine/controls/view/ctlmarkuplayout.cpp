@@ -32,6 +32,8 @@ private:
     f32 FreeRectBottom() const;  // lower end of the area for which left and right are valid
     f32 Indent() const { return INDENT * m_baseHeight * static_cast<f32>(m_format->indent); }
 
+    bool IsLeftOut(const CtlMarkupFormat & format) const { return format.isLink && m_options.withoutLinks; }
+    f32 FontHeight(const CtlMarkupFormat & format) const;
     void UseFormat(const CtlMarkupFormat & format);
     void EndLine(f32 height) {
         m_y -= height;
@@ -42,7 +44,7 @@ private:
     u32 LayOutLines(std::u16string_view text);
     bool KeepWordTogether(usize nodeIndex);
     f32 MeasureWidth(std::u16string_view text, const CtlMarkupFormat & format) const;
-    f32 MeasureRestOfWord(usize nodeIndex) const;
+    f32 MeasureRestOfWord(usize nodeIndex, usize * endNodeIndex) const;
     void LayOutImage(const Node & node);
     void LayOutBullet(const Node & node);
     void ExtendSize(f32 right, f32 bottom) {  // for text that is aligned left
@@ -67,7 +69,8 @@ private:
     f32 m_fontHeight = 0;    // height of the current font
     f32 m_x = 0;
     f32 m_y = 0;
-    bool m_hasText = false;  // there was text before
+    bool m_hasText = false;        // there was text before
+    usize m_wordEndNodeIndex = 0;  // the last word that was kept together ends in this node, or before it
     const CtlMarkupFormat * m_format = nullptr;
     std::vector<Float> m_floats;
 };
@@ -109,9 +112,13 @@ bool MarkupLayouter::RemovePassedFloats() {
     return m_floats.size() != oldCount;
 }
 
-void MarkupLayouter::UseFormat(const CtlMarkupFormat & format) {
+f32 MarkupLayouter::FontHeight(const CtlMarkupFormat & format) const {
     const bool usesFrameStyle = format.style == FRAME_TEXT_STYLE_DEFAULT;
-    const f32 height = usesFrameStyle ? m_baseHeight : FrameTextStyleGetFontHeight(format.style);
+    return usesFrameStyle ? m_baseHeight : FrameTextStyleGetFontHeight(format.style);
+}
+
+void MarkupLayouter::UseFormat(const CtlMarkupFormat & format) {
+    const f32 height = FontHeight(format);
     if (height != m_fontHeight) EndLine(m_fontHeight);
     const f32 oldIndent = m_format ? Indent() : 0;
     m_format = &format;
@@ -175,15 +182,7 @@ bool MarkupLayouter::LayOutText(std::u16string_view text) {  // returns false if
 
 // --- words that continue after a tag --------------------------------------------------------------------
 
-static bool IsSeparateCharacter(char16_t character) {  // CJK characters are separate words
-    constexpr char16_t FIRST_IDEOGRAPH = 0x3000;
-    return character >= FIRST_IDEOGRAPH;
-}
 static bool IsBlank(char16_t character) { return character <= ' '; }
-static bool CanBreakBetween(char16_t previous, char16_t next) {
-    return IsBlank(next) ||
-           ((IsSeparateCharacter(previous) || IsSeparateCharacter(next)) && FrameTextCanBeginLine(next));
-}
 
 f32 MarkupLayouter::MeasureWidth(std::u16string_view text, const CtlMarkupFormat & format) const {
     constexpr f32 UNLIMITED = 1e6f;
@@ -198,8 +197,8 @@ f32 MarkupLayouter::MeasureWidth(std::u16string_view text, const CtlMarkupFormat
 }
 
 // Returns the width of what follows this node's text without a possible line break, such as a full stop, or a coloured
-// number after its sign.
-f32 MarkupLayouter::MeasureRestOfWord(usize nodeIndex) const {
+// number after its sign. All nodes before *endNodeIndex belong to the word completely.
+f32 MarkupLayouter::MeasureRestOfWord(usize nodeIndex, usize * endNodeIndex) const {
     const auto & nodes = m_markup.Nodes();
     const CtlMarkupFormat * format = m_format;
     char16_t previous = nodes[nodeIndex].text.back();
@@ -208,15 +207,18 @@ f32 MarkupLayouter::MeasureRestOfWord(usize nodeIndex) const {
         const Node & node = nodes[nodeIndex];
         if (node.type == Node::FORMAT) {
             format = &m_markup.Formats()[node.format];
+            if (FontHeight(*format) != m_fontHeight) break;  // begins a new line
             continue;
         }
         if (node.type != Node::TEXT) break;
+        if (IsLeftOut(*format)) continue;
         usize chars = 0;
-        while (chars < node.text.size() && !CanBreakBetween(previous, node.text[chars]))
+        while (chars < node.text.size() && !FrameTextCanBreakBetween(previous, node.text[chars]))
             previous = node.text[chars++];
         width += MeasureWidth(node.text.substr(0, chars), *format);
         if (chars < node.text.size()) break;
     }
+    *endNodeIndex = nodeIndex;
     return width;
 }
 
@@ -224,11 +226,17 @@ f32 MarkupLayouter::MeasureRestOfWord(usize nodeIndex) const {
 bool MarkupLayouter::KeepWordTogether(usize nodeIndex) {
     const std::u16string_view text = m_markup.Nodes()[nodeIndex].text;
     if (m_options.isSingleLine || !(m_x > 0) || IsBlank(text.back())) return true;
-    if (m_x + MeasureRestOfWord(nodeIndex) <= FreeRectRight() - FreeRectLeft() + TOLERANCE) return true;
+    // Only the beginning of a word moves, else each part of a word that is too long would get its own line.
+    if (nodeIndex < m_wordEndNodeIndex) return true;
+    if (m_x + MeasureRestOfWord(nodeIndex, &m_wordEndNodeIndex) <=
+        FreeRectRight() - FreeRectLeft() + TOLERANCE)
+        return true;
     if (m_y - m_lineDistance <= m_bottom + TOLERANCE) return true;  // there is no next line
     CtlMarkupLayout::Line & line = m_layout.lines.back();
     usize start = line.text.size() - 1;
-    while (start && !IsBlank(line.text[start - 1]) && !IsSeparateCharacter(line.text[start])) --start;
+    while (start && !IsBlank(line.text[start - 1]) &&
+           !FrameTextCanBreakBetween(line.text[start - 1], line.text[start]))
+        --start;
     if (!start && line.rect.x0 <= FreeRectLeft() + TOLERANCE)
         return true;  // the word already has the whole line
     const std::u16string_view word = line.text.substr(start);
@@ -280,10 +288,9 @@ void MarkupLayouter::LayOut() {
     UseFormat(m_markup.Formats()[0]);
     for (usize i = 0; i < m_markup.Nodes().size(); ++i) {
         const Node & node = m_markup.Nodes()[i];
-        const bool isSkipped = m_format->isLink && m_options.withoutLinks;
         switch (node.type) {
         case Node::TEXT:
-            if (!isSkipped && !(LayOutText(node.text) && KeepWordTogether(i))) return;
+            if (!IsLeftOut(*m_format) && !(LayOutText(node.text) && KeepWordTogether(i))) return;
             break;
         case Node::FORMAT: UseFormat(m_markup.Formats()[node.format]); break;
         case Node::BREAK:

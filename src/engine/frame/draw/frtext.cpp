@@ -70,10 +70,6 @@ static constexpr char16_t NO_LINE_END[] = {0x0028, 0x005B, 0x005C, 0x007B, 0x00A
 static_assert(std::ranges::is_sorted(NO_LINE_START) && ArrayLength(NO_LINE_START) == 71);
 static_assert(std::ranges::is_sorted(NO_LINE_END) && ArrayLength(NO_LINE_END) == 23);
 
-bool FrameTextCanBeginLine(char16_t character) {
-    return !std::ranges::binary_search(NO_LINE_START, character);
-}
-
 static bool IsIdeograph(char16_t c) {  // also other characters that can be separated from their neighbours
     return (c >= 0x3000 && c <= 0x9FAF) || (c >= 0xAC00 && c <= 0xD7A3) || (c >= 0xF900 && c <= 0xFAFF) ||
            (c >= 0xFF00 && c <= 0xFFDC);
@@ -81,14 +77,17 @@ static bool IsIdeograph(char16_t c) {  // also other characters that can be sepa
 
 static bool IsWhitespace(char16_t c) { return c <= ' '; }
 
+bool FrameTextCanBreakBetween(char16_t previous, char16_t next) {
+    if (next == '\n') return true;
+    if (!IsWhitespace(next) && !IsIdeograph(next) && !IsIdeograph(previous)) return false;
+    return !std::ranges::binary_search(NO_LINE_START, next) &&
+           !std::ranges::binary_search(NO_LINE_END, previous);
+}
+
 // hasTextBefore: another text precedes this one in the line. Then the line can also break before the first character.
 static bool CanBreakBefore(const char16_t * lineStart, const char16_t * character, bool hasTextBefore) {
-    const char16_t c = *character;
-    if (c == '\n') return true;
-    if (character == lineStart) return hasTextBefore && IsWhitespace(c);
-    const char16_t previous = character[-1];
-    if (!IsWhitespace(c) && !IsIdeograph(c) && !IsIdeograph(previous)) return false;
-    return FrameTextCanBeginLine(c) && !std::ranges::binary_search(NO_LINE_END, previous);
+    if (character != lineStart) return FrameTextCanBreakBetween(character[-1], *character);
+    return *character == '\n' || (hasTextBefore && IsWhitespace(*character));
 }
 
 // --- lines --------------------------------------------------------------------------------------------

@@ -20,7 +20,7 @@ protected:
     const CtlMarkupLayout & CalcLayout(const std::u16string & text, const Coord2f & size = UNLIMITED_SIZE) {
         m_text = text;
         markup.Read(m_text, {}, images);
-        CtlMarkupCalcLayout(markup, harness.control, size, {.bullet = &bullet}, &layout);
+        CtlMarkupCalcLayout(markup, harness.control, size, options, &layout);
         return layout;
     }
     // Returns the text of all lines, with '|' between lines and "(n)" for n empty lines.
@@ -48,6 +48,7 @@ protected:
     CtlMaterials images;
     CtlMarkup markup;
     CtlMarkupBullet bullet;
+    CtlMarkupOptions options = {.bullet = &bullet};
     CtlMarkupLayout layout;
 
 private:
@@ -73,6 +74,20 @@ TEST_F(CtlMarkupTest, TagsAndWidthBreakLines) {
     EXPECT_EQ(Lines(u"the quick +<c=@Quest>20</c>% fox", {Width(u"the quick +20"), 1000}),
               "the quick|+20% fox");
     EXPECT_EQ(Lines(u"the quick brown fox jumps", {threeWords, lineStep}), "the quick brown");
+}
+
+TEST_F(CtlMarkupTest, WordsMoveOnlyIfTheirRestNeedsSpace) {
+    const Coord2f size = {Width(u"the quick brown"), 1000};
+    // A word that is wider than the text fills its lines.
+    EXPECT_EQ(Lines(u"the <b>mmm</b><u>mmm</u><b>mmm</b><u>mmm</u>.", {Width(u"mmmmmmmm"), 1000}),
+              "the |mmmmmm|mmmmmm.");
+    // Text in a font of another size begins a new line.
+    FrameFontRegister({.font = 0, .cell = {8, 14}});
+    FrameFontRegister({.font = 1, .cell = {16, 28}});
+    FrameTextStyleRegister(1, {.font = 1, .color = 0xFFFFFFFF, .tag = u"Large"});
+    EXPECT_EQ(Lines(u"the quick brown<font=$Large>foxes</font>", size), "the quick brown|foxes");
+    options.withoutLinks = true;
+    EXPECT_EQ(Lines(u"the quick brown<a=1>foxes</a> fox", size), "the quick brown|fox");
 }
 
 TEST_F(CtlMarkupTest, FormatAppliesUntilTagIsClosed) {
