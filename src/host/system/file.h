@@ -61,7 +61,7 @@ enum HostFileFlags : u32 {
 
 HostFile * HostFileOpen(const char16_t * path, u32 flags);
 void HostFileClose(HostFile * file);
-constexpr u64 HOST_FILE_START = 0;  // offset of the two functions below
+constexpr u64 HOST_FILE_START = 0;  // offset of the first byte
 // Returns the bytes read: fewer than requested at the end of the file or after an error.
 usize HostFileRead(HostFile * file, u64 offset, void * buffer, usize bytes);
 // Never waits for the disk. False: not all of the bytes are in the system's cache.

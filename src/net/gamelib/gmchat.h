@@ -4,16 +4,16 @@
 
 enum GmChatFailure : u32 {
     GM_CHAT_TOO_LONG = 1,
-    GM_CHAT_INVALID_CHARACTER = 2,  // a control character, or half a surrogate pair
+    GM_CHAT_INVALID_CHARACTER = 2,  // a control character, or one that no territory uses
     GM_CHAT_OTHER_SCRIPT = 8,       // a script that is not used in the territory
 };
 
-// Copies the text, and replaces each refused character by "#". chars: size of the destination; longer texts are cut.
-// failures: GmChatFailure flags. Returns NET_TEXT_REFUSED if there was a failure, else 0.
 enum GmChatScripts : u32 {
-    GM_CHAT_LOCAL_SCRIPTS,
+    GM_CHAT_LOCAL_SCRIPTS,  // those of the territory
     GM_CHAT_ALL_SCRIPTS
 };
+// Copies the text, and replaces each refused character by "#". chars: size of the destination; longer texts are cut.
+// failures: GmChatFailure flags. Returns NET_TEXT_REFUSED if there was a failure, else 0.
 u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 territory,
                        GmChatScripts scripts, u32 * failures);
 

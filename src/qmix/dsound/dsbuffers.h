@@ -109,7 +109,7 @@ private:
     std::vector<f32> m_source;
 };
 
-// null: the default device.
+// A null guid finds the first device, which is the default one. Returns false if there is no such device.
 bool DsFindDevice(HostAudioDirection direction, const AudioGuid * guid, u32 * index);
 
 }  // namespace qmix
