@@ -15,7 +15,6 @@ struct DsCapture::Data {
     u32 frameBytes = 0;
     std::vector<u8> ring;
     u32 writeOffset = 0;
-    bool loops = false;
     bool running = false;
 };
 
@@ -24,11 +23,7 @@ void DsCapture::Data::OnAudioCallback(void * param, f32 * frames, u32 count) {
     const CritSectGuard guard(&data.lock);
     const u32 length = static_cast<u32>(data.ring.size());
     while (count && data.running) {
-        if (data.writeOffset == length) {
-            data.running = data.loops;
-            if (!data.running) return;
-            data.writeOffset = 0;
-        }
+        if (data.writeOffset == length) data.writeOffset = 0;
         const u32 chunkFrames = std::min(count, (length - data.writeOffset) / data.frameBytes),
                   values = chunkFrames * data.format.channels;
         FormatConvert(data.ring.data() + data.writeOffset, data.format.format, CONTIGUOUS, frames,
@@ -55,10 +50,9 @@ DsCapture * DsDevice::OpenCapture(const AudioGuid * guid, const DsFormat & forma
     return capture;
 }
 
-DsResult DsCapture::Start(bool loop) {
+DsResult DsCapture::Start() {
     {
         const CritSectGuard guard(&m_data->lock);
-        m_data->loops = loop;
         m_data->running = true;
         m_data->writeOffset = 0;
     }
@@ -75,8 +69,7 @@ DsResult DsCapture::Stop() {
 
 DsResult DsCapture::GetPosition(u32 * readOffset) {
     const CritSectGuard guard(&m_data->lock);
-    *readOffset =
-        m_data->loops ? m_data->writeOffset % static_cast<u32>(m_data->ring.size()) : m_data->writeOffset;
+    *readOffset = m_data->writeOffset % static_cast<u32>(m_data->ring.size());
     return DS_OK;
 }
 

@@ -122,7 +122,7 @@ private:
 
 class DsCapture {  // records into a ring buffer
 public:
-    DsResult Start(bool loop = true);
+    DsResult Start();
     DsResult Stop();
     DsResult GetPosition(u32 * readOffset);
     DsResult Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void ** data2, u32 * bytes2);

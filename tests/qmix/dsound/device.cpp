@@ -259,7 +259,7 @@ TEST(DsDevice, CaptureReturnsRecordedSamples) {
     for (u32 i = 0; i < fed.size(); ++i) fed[i] = noise[i] / 32768.0f;
     DsCapture * const capture = DsDevice::OpenCapture(nullptr, {AUDIO_FORMAT_PCM16, 1, RATE, 0}, 700 * 2);
     ASSERT_NE(capture, nullptr);
-    EXPECT_EQ(capture->Start(true), DS_OK);
+    EXPECT_EQ(capture->Start(), DS_OK);
     HostAudioSimulateCapture(fed.data(), 1000, 1);
     u32 position = 0, bytes[2];
     void * data[2];
