@@ -10,7 +10,6 @@
 const u32 TEXT_ROW_HEIGHT = 16;  // pixels
 const u32 TEXT_WIDTH = 128;
 const u32 TOGGLE_ROW_HEIGHT = 20;
-const u32 WHITE = 0xFFFFFFFF;
 const u32 GREY = 0xFF7F7F7F;
 const u32 DISABLED_COLOR = 0xFFC0C0C0;
 const f32 LEGEND_RIGHT_OFFSET = 124, LEGEND_WIDTH = 120;
@@ -194,10 +193,10 @@ static void AddLine(PerfGraph * graph, f32 x0, f32 y0, f32 x1, f32 y1, u32 color
 }
 
 static void AddBox(PerfGraph * graph, f32 x0, f32 y0, f32 x1, f32 y1) {
-    AddLine(graph, x0, y0, x1, y0, WHITE);
-    AddLine(graph, x1, y0, x1, y1, WHITE);
-    AddLine(graph, x1, y1, x0, y1, WHITE);
-    AddLine(graph, x0, y1, x0, y0, WHITE);
+    AddLine(graph, x0, y0, x1, y0, GR_WHITE);
+    AddLine(graph, x1, y0, x1, y1, GR_WHITE);
+    AddLine(graph, x1, y1, x0, y1, GR_WHITE);
+    AddLine(graph, x0, y1, x0, y0, GR_WHITE);
 }
 
 static void LayOutPlot(PerfGraph * graph, f32 right) {
@@ -206,24 +205,24 @@ static void LayOutPlot(PerfGraph * graph, f32 right) {
     for (u32 i = 0; i < SCALE_ROWS; i++) {
         const f32 y = top + height * static_cast<f32>(i) / SCALE_ROWS;
         if (i) AddLine(graph, PLOT_LEFT + 1, y, right, y, GREY);
-        graph->scale.AddTextQuad(SCALE_ROWS - 1 - i, right + 1, y - 8, WHITE);
+        graph->scale.AddTextQuad(SCALE_ROWS - 1 - i, right + 1, y - 8, GR_WHITE);
     }
-    graph->headers.AddTextQuad(HEADER_TITLE, PLOT_LEFT + 1, top - TEXT_ROW_HEIGHT, WHITE);
+    graph->headers.AddTextQuad(HEADER_TITLE, PLOT_LEFT + 1, top - TEXT_ROW_HEIGHT, GR_WHITE);
 }
 
 static void LayOutToggles(PerfGraph * graph, f32 left, f32 top) {
     AddBox(graph, left, top, left + LEGEND_WIDTH,
            top + static_cast<f32>(TOGGLE_ROW_HEIGHT * graph->toggleCount));
-    graph->headers.AddTextQuad(HEADER_TOGGLES, left + 1, top - TEXT_ROW_HEIGHT, WHITE);
+    graph->headers.AddTextQuad(HEADER_TOGGLES, left + 1, top - TEXT_ROW_HEIGHT, GR_WHITE);
     for (u32 i = 0; i < graph->toggleCount; i++) {
         const f32 x = left + 2, y = top + 2 + static_cast<f32>(TOGGLE_ROW_HEIGHT * i);
         const bool isEnabled = graph->toggles >> i & 1;
         AddBox(graph, x, y, x + 16, y + 16);  // a check box; the two lines below are its check mark
         if (isEnabled) {
-            AddLine(graph, x + 3, y + 8, x + 7, y + 12, WHITE);
-            AddLine(graph, x + 7, y + 12, x + 13, y + 3, WHITE);
+            AddLine(graph, x + 3, y + 8, x + 7, y + 12, GR_WHITE);
+            AddLine(graph, x + 7, y + 12, x + 13, y + 3, GR_WHITE);
         }
-        graph->toggleNames.AddTextQuad(i, left + 20, y, isEnabled ? WHITE : DISABLED_COLOR);
+        graph->toggleNames.AddTextQuad(i, left + 20, y, isEnabled ? GR_WHITE : DISABLED_COLOR);
     }
 }
 
@@ -255,7 +254,7 @@ static void LayOutGraph(PerfGraph * graph, const Coord2u & dims) {
     const f32 legendBottom = graph->top + static_cast<f32>(TEXT_ROW_HEIGHT * seriesCount);
     LayOutPlot(graph, width - PLOT_RIGHT_OFFSET);
     AddBox(graph, left, graph->top, left + LEGEND_WIDTH, legendBottom);
-    graph->headers.AddTextQuad(HEADER_LEGEND, left + 1, graph->top - TEXT_ROW_HEIGHT, WHITE);
+    graph->headers.AddTextQuad(HEADER_LEGEND, left + 1, graph->top - TEXT_ROW_HEIGHT, GR_WHITE);
     for (u32 i = 0; i < seriesCount; i++)
         graph->seriesNames.AddTextQuad(i, left + 2, graph->top + static_cast<f32>(TEXT_ROW_HEIGHT * i),
                                        graph->colors[i]);
