@@ -19,7 +19,7 @@ add_library(tables STATIC $<TARGET_OBJECTS:qv.const.objects> # the game's tables
   ${CMAKE_SOURCE_DIR}/src/qv/char/chsummary.cpp)
 target_link_libraries(tables PUBLIC engine)
 
-file(GLOB sources CONFIGURE_DEPENDS sandbox/peer/game/*.cpp sandbox/peer/server/*.cpp)
+file(GLOB_RECURSE sources CONFIGURE_DEPENDS sandbox/peer/game/*.cpp sandbox/peer/server/*.cpp)
 add_library(sandbox.game STATIC EXCLUDE_FROM_ALL ${sources})
 target_link_libraries(sandbox.game PUBLIC sandbox.peer tables)
 

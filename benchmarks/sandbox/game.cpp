@@ -4,8 +4,8 @@
 #include "net/msg/msgcodec.h"
 #include "qv/char/chcli.h"
 #include "qv/state/topic.h"
-#include "sandbox/peer/game/gameitems.h"
-#include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/item/gameitems.h"
+#include "sandbox/peer/game/people/gamepeople.h"
 #include <chrono>
 
 // 200 walking characters, and one client that receives all their movements.

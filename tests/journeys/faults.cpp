@@ -15,8 +15,8 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uievents.h"
 #include "sandbox/content/maps/files.h"
-#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/item/gameitems.h"
 #include "testlib/driverreset.h"
 #include "testlib/player/skipdraws.h"
 #include <algorithm>

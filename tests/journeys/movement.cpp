@@ -9,7 +9,7 @@
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "sandbox/content/maps/files.h"
-#include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/game/combat/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/player/town.h"
 #include <cmath>

@@ -14,8 +14,8 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uievents.h"
 #include "sandbox/content/maps/files.h"
-#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/guild/gameguild.h"
 #include "testlib/player/town.h"
 
 static constexpr u32 OUTPOST = 22, ARENA = 24, MATCH = 7;

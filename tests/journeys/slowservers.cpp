@@ -15,7 +15,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uievents.h"
-#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/item/gameitems.h"
 
 constexpr u32 DELAY_MS = 5000;
 

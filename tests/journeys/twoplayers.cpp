@@ -13,9 +13,9 @@
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/uievents.h"
 #include "sandbox/content/maps/files.h"
-#include "sandbox/peer/game/gameguild.h"
-#include "sandbox/peer/game/gameitems.h"
-#include "sandbox/peer/game/gamematch.h"
+#include "sandbox/peer/game/guild/gameguild.h"
+#include "sandbox/peer/game/item/gameitems.h"
+#include "sandbox/peer/game/match/gamematch.h"
 #include "testlib/player/town.h"
 #include <cmath>
 #include <fstream>

@@ -7,7 +7,7 @@
 #include "engine/map/terrain/terrain.h"
 #include "qv/const/constmission.h"
 #include "sandbox/content/maps/townprops.h"
-#include "sandbox/peer/game/gamemission.h"
+#include "sandbox/peer/game/mission/gamemission.h"
 #include "sandbox/peer/game/peergame.h"
 #include <algorithm>
 #include <cmath>

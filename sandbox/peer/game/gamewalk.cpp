@@ -1,6 +1,6 @@
 // Movement along paths. The agents themselves are moved by engine/agent, the same way here and in the clients.
 #include "base/rtl/time.h"
-#include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/people/gamepeople.h"
 #include <algorithm>
 #include <cmath>
 #include <numbers>

@@ -3,8 +3,8 @@
 #include "engine/map/mapint.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/gdcli.h"
-#include "sandbox/peer/game/gamegrowth.h"
-#include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/game/combat/gameskills.h"
+#include "sandbox/peer/game/growth/gamegrowth.h"
 
 void GameWorld::Load(u32 mapId) {
     context = PropContextCreate(PROP_CONTEXT_EMPTY);  // holds the map and the agents

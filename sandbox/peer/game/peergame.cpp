@@ -2,7 +2,7 @@
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "sandbox/content/maps/files.h"
-#include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/guild/gameguild.h"
 #include <algorithm>
 
 const PeerTopic * const PEER_TOPICS[TOPICS] = {

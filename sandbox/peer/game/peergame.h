@@ -1,7 +1,7 @@
 // peergame.h - the game server: map instances and their players. Topics implement everything that happens there.
 //
 // There is one instance for each map and district with players. A topic handles the messages of its players, in a
-// file of its own in this folder. comm.cpp is an example:
+// file of its own. chat/gamechat.cpp is an example:
 //
 //     static void OnSay(GamePlayer & player, const ChatSay & request) { ... player.Send(ChatPlayerMsg{...}); }
 //     static const GameHandler HANDLERS[] = {GameHandles<OnSay>()};

@@ -3,9 +3,9 @@
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/mscli.h"
-#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamemap.h"
-#include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/guild/gameguild.h"
+#include "sandbox/peer/game/party/gameparty.h"
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
@@ -473,7 +473,7 @@ void Peer::RemoveFromGame(const GameCharacter & character) {
     }
 }
 
-// Observers watch matches only (mscliobserve.cpp): anywhere else they play again.
+// Observers watch matches only (gameobserver.cpp): anywhere else they play again.
 static bool UpdateIsObserver(const PeerTicket & ticket) {
     auto & saveData = ticket.character->saveData;
     if (!IsMapOfType(ticket.instanceKey.map, MISSION_TYPE_MATCH)) saveData.erase(SAVE_KEY_IS_OBSERVER);

@@ -2,8 +2,8 @@
 #include "sandbox/peer/server/peerlogin.h"
 #include "base/rtl/str.h"
 #include "net/gamelib/gmmail.h"
-#include "sandbox/peer/game/gamegrowth.h"
-#include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/growth/gamegrowth.h"
+#include "sandbox/peer/game/guild/gameguild.h"
 #include "sandbox/peer/server/peer.h"
 #include <openssl/crypto.h>
 

@@ -1,8 +1,8 @@
 // topics.h - the list of all topics of the game's state.
 //
-// A topic is one subject that the client keeps state about, for example the skill bars, the party or the trade. It
-// has three files of the same name: its state in src/qv/FOLDER/NAME.{h,cpp}, its messages in src/qv/state/msg/NAME.h,
-// and the sandbox's side in sandbox/peer/game/NAME.cpp. topic.h has their common parts.
+// A topic is one subject that the client keeps state about, for example the skill bars, the party or the trade. Its
+// state is in src/qv/FOLDER/NAME.{h,cpp}, its messages are in src/qv/state/msg/NAME.h, and the sandbox's side is in the
+// file of sandbox/peer/game that defines PEER_NAME. topic.h has their common parts.
 //
 // The position in this list determines the numbers of a topic's messages: add new topics at the end.
 #pragma once

@@ -5,7 +5,7 @@
 #include "qv/item/itcliset.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
-#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/item/gameitems.h"
 #include "testlib/player/gameharness.h"
 #include "testlib/topicharness.h"
 

@@ -3,10 +3,10 @@
 #include "qv/char/chclibuff.h"
 #include "qv/char/chclistat.h"
 #include "sandbox/content/maps/files.h"
-#include "sandbox/peer/game/gameguild.h"
-#include "sandbox/peer/game/gamematch.h"
-#include "sandbox/peer/game/gamemission.h"
-#include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/game/combat/gameskills.h"
+#include "sandbox/peer/game/guild/gameguild.h"
+#include "sandbox/peer/game/match/gamematch.h"
+#include "sandbox/peer/game/mission/gamemission.h"
 #include "testpartymember.h"
 
 static constexpr u32 TOWN = 5, ARENA = 7, TIDETURN = 25;

@@ -1,6 +1,6 @@
 // The game server must survive any sequence of messages.
 #include "qv/state/msg/comm.h"
-#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/item/gameitems.h"
 #include "testclient.h"
 
 // Makes an encoded message with complete fields. Their values are random, or taken from `likelyValues`: existing ids.

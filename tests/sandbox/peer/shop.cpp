@@ -4,8 +4,8 @@
 #include "qv/const/constskill.h"
 #include "qv/const/conststore.h"
 #include "qv/state/msg/acctcliunlock.h"
-#include "sandbox/peer/game/gamegrowth.h"
-#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/growth/gamegrowth.h"
+#include "sandbox/peer/game/item/gameitems.h"
 #include "testclient.h"
 
 namespace {

@@ -16,7 +16,7 @@
 #include "qv/state/msg/msclitourn.h"
 #include "qv/state/msg/pycli.h"
 #include "qv/state/msg/pyclisearch.h"
-#include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/party/gameparty.h"
 #include "testplayer.h"
 
 class TestPartyMember {

@@ -9,9 +9,9 @@
 #include "qv/state/msg/chcliquest.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/pycli.h"
-#include "sandbox/peer/game/gameparty.h"
-#include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/party/gameparty.h"
+#include "sandbox/peer/game/people/gamepeople.h"
 #include "testlib/test.h"
 #include <algorithm>
 #include <cmath>

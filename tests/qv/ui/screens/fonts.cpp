@@ -4,7 +4,7 @@
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/comm.h"
-#include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/people/gamepeople.h"
 #include "testlib/player/town.h"
 
 // Player names may contain any script, and appear in headings, too.

@@ -6,7 +6,7 @@
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/game/attributes/attriblist.h"
-#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/growth/gamegrowth.h"
 #include "testlib/player/gameharness.h"
 #include <random>
 

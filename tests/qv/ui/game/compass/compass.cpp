@@ -15,7 +15,7 @@
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/compass/compassflags.h"
 #include "qv/ui/game/compass/compassview.h"
-#include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/party/gameparty.h"
 #include "testlib/logcapture.h"
 #include "testlib/player/gameharness.h"
 #include "testlib/topicharness.h"

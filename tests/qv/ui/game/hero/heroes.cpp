@@ -22,7 +22,7 @@
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
-#include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/people/gamepeople.h"
 #include "testlib/player/town.h"
 #include <cstdlib>
 

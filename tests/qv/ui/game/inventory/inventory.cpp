@@ -26,7 +26,7 @@
 #include "qv/ui/game/item/itemwindows.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
-#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/item/gameitems.h"
 #include "testlib/player/gameharness.h"
 #include "testlib/topicharness.h"
 #include <cstring>

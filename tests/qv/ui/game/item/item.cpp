@@ -15,7 +15,7 @@
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
-#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/item/gameitems.h"
 #include "testlib/player/town.h"
 
 static void RefuseNextRequest(Player & player, u32 message) {

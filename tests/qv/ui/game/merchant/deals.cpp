@@ -7,7 +7,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/ui/game/merchant/vnitem.h"
 #include "qv/ui/game/merchant/vnremoval.h"
-#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/item/gameitems.h"
 #include "vendortest.h"
 #include <deque>
 

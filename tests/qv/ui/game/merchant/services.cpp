@@ -14,9 +14,9 @@
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
 #include "qv/ui/game/view/gmcontext.h"
-#include "sandbox/peer/game/gameguild.h"
-#include "sandbox/peer/game/gamehero.h"
-#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/guild/gameguild.h"
+#include "sandbox/peer/game/hero/gamehero.h"
+#include "sandbox/peer/game/item/gameitems.h"
 #include "testlib/topicharness.h"
 #include "vendortest.h"
 

@@ -20,7 +20,7 @@
 #include "qv/ui/game/party/ptobserve.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/uievents.h"
-#include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/guild/gameguild.h"
 #include "testlib/player/town.h"
 
 TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {

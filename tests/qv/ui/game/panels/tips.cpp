@@ -2,7 +2,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "qv/ui/game/controls/gmitemimage.h"
 #include "qv/ui/game/panels/gmtipitem.h"
-#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/item/gameitems.h"
 #include "testlib/player/gameharness.h"
 #include "testlib/player/player.h"
 

@@ -16,7 +16,7 @@
 #include "qv/ui/game/skill/gmskilltip.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
-#include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/game/combat/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/player/gameharness.h"
 #include "testlib/player/player.h"

@@ -1,0 +1,548 @@
+// Quests. New characters start with the first one of their town.
+//
+// QUEST_DATA lists all quests. The player must talk to an NPC or defeat monsters, then return to the giver for the
+// reward.
+#include "qv/char/chcli.h"
+#include "qv/comm/comm.h"
+#include "qv/const/constmission.h"
+#include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chcliquest.h"
+#include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/growth/gamegrowth.h"
+#include "sandbox/peer/game/item/gameitems.h"
+#include "sandbox/peer/game/mission/gamemission.h"
+#include "sandbox/peer/game/people/gamepeople.h"
+#include "sandbox/peer/game/people/gametalk.h"
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <set>
+
+namespace {
+
+struct QuestData {
+    const char16_t * name;
+    const char16_t * category;
+    u32 flags;
+    const char16_t * giverName;
+    const char16_t * offerText;  // null: cannot be accepted from the giver
+    const char16_t * rewardText;
+    const char16_t * task;
+    const char16_t * description;
+    const char16_t * contactName;  // null: the quest is about monsters
+    const char16_t * contactText;
+    GameClass monsterClass;
+    const char * monsterName;  // in messages about the progress
+    u32 requiredCount;
+    u32 gold;
+    u32 experience;
+    u32 town = HOLLOW_QUAY;  // of the giver and the contact
+};
+constexpr QuestData QUEST_DATA[] = {
+    {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
+     u"Old Temmy Fenn", nullptr,
+     u"So you've met him. Now you know as much as we do. Here, buy yourself a warm meal.",
+     u"Find Bram Oddly, who tells stories on the market square.",
+     u"You have come to a town that the sea has forgotten. Old Temmy Fenn, at the well, says that one man "
+     u"here knows how the marsh got its lights. He tells the story to anyone who stands still long enough.",
+     u"Bram Oddly",
+     u"A lamplighter lost her way out there, and her lamps are still waiting for her. Tell Temmy I said so.",
+     CLASSES, "", 1, 60, 250},
+    {u"Teeth in the Reeds", u"Beyond the Gate", 0, u"Warden Holt",
+     u"The wolves come closer every night. Go through the gate and defeat three of them, and the town will "
+     u"reward you. Click a wolf to attack it. To use a skill, click it at the bottom of the screen, or press "
+     u"its key.",
+     u"I counted fewer howls tonight. Well done. Breakwater could use your help, too: you can travel there "
+     u"from your world map.",
+     u"Defeat wolves on Gannet Moor, beyond the gate.",
+     u"Warden Holt guards the western side of the gate. He has counted the howls for a week, and does not "
+     u"like the total. With three wolves fewer, he could sleep.",
+     nullptr, nullptr, CLASS_WOLF, "Wolves", 3, 120, 700},
+    {u"Thread for the Sailmaker", u"Beyond the Gate", 0, u"Harbour Master Quill",
+     u"No ships without sails, and no sails without thread. The spiders on the moor have plenty, but they "
+     u"won't give it away. Will you deal with two of them?",
+     u"Strong as rope, light as breath. When a ship comes, she'll have sails. If you'd rather fight people, "
+     u"travel to Tideturn Yard from your world map.",
+     u"Defeat spiders on Gannet Moor for their thread.",
+     u"Harbour Master Quill still orders new sails every spring, for the ships that will come back one day. "
+     u"The best thread is spun by the spiders on Gannet Moor, a little farther out than the first wolves.",
+     nullptr, nullptr, CLASS_SPIDER, "Spiders", 2, 90, 500},
+    {u"A Light for the Gate", u"Errands in Town", 0, u"Sanna Wick",
+     u"I have one lantern to spare, and it's for the wardens. Would you tell Ines Marrow at the gate that "
+     u"it's ready?",
+     u"Thank you. Only forty more to light.",
+     u"Tell Warden Ines Marrow at the gate that her lantern is ready.",
+     u"Every evening, Sanna Wick lights all the lanterns in town by herself. She has no time to walk to the "
+     u"gate and back.",
+     u"Warden Ines Marrow", u"At last! It's hard to guard what you can't see.", CLASSES, "", 1, 40, 150},
+    {u"Up the Stair", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
+     u"Grandmother Issa", nullptr,
+     u"Still wet, and the size of a thumb. She keeps her word. Here, for climbing all those steps.",
+     u"Fetch a piece of amber from Netmaker Alba on the quay.",
+     u"You have come to a town that is mostly stairs. Grandmother Issa, at the well on the highest terrace, "
+     u"is waiting for a piece of amber from the nets. Netmaker Alba has it, down on the quay, where you "
+     u"stepped ashore.",
+     u"Netmaker Alba",
+     u"For Issa? Here. She's at the well, at the top of the stair. Everything is at the top of the stair.",
+     CLASSES, "", 1, 60, 250, AMBER_STAIR},
+    {u"Thinner Each Year", u"Beyond the Gate", 0, u"Warden Rasco",
+     u"No caravan will cross the fells while the wolves are this hungry. Take the road behind me and defeat "
+     u"three of them, and the town will reward you. Click a wolf to attack it. To use a skill, click it at "
+     u"the bottom of the screen, or press its key.",
+     u"Three fewer. Tomorrow someone will try the road, and blame me for the rest. Breakwater, in the north, "
+     u"could use your help, too: take the Long Ship to Hollow Quay from your world map, then travel on.",
+     u"Defeat wolves in the Sedge Fells, behind the town.",
+     u"Warden Rasco guards the upper end of Amber Stair, where the road to the Sedge Fells begins. The "
+     u"wolves there have had a bad year, and make up for it with carters.",
+     nullptr, nullptr, CLASS_WOLF, "Wolves", 3, 120, 700, AMBER_STAIR},
+    {u"The Fourth Line", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
+     u"Old Ossin", nullptr,
+     u"\"And mind the step!\" Of course. It's open, I can hear it from here. Take this, for your ears.",
+     u"Ask Singer Maelis for the fourth line of Ossin's song.",
+     u"You have come to an island where doors only open for a song. Old Ossin, at the well, has "
+     u"forgotten the last line of his, and is locked out. Singer Maelis, on the way from the quay to the "
+     u"green, knows every song in the village.",
+     u"Singer Maelis",
+     u"Ossin again? The fourth line is \"and mind the step\". Sing it to him. He's at the well, on the "
+     u"green.",
+     CLASSES, "", 1, 60, 250, CURLEW_SOUND},
+    {u"Out of Tune", u"Beyond the Gate", 0, u"Warden Tamsin Rook",
+     u"The wolves on the downs howl out of tune, and the stones are starting to copy them. Take the road "
+     u"behind me and defeat three, and the village will reward you. Click a wolf to attack it. To use a "
+     u"skill, click it at the bottom of the screen, or press its key.",
+     u"Listen. That's nearly a chord. Well done. Breakwater could use your help, too: you can travel there "
+     u"from your world map.",
+     u"Defeat wolves on Humming Downs, behind the village.",
+     u"Warden Tamsin Rook guards the road to Humming Downs. She has a good ear, and has not slept since the "
+     u"wolves came.",
+     nullptr, nullptr, CLASS_WOLF, "Wolves", 3, 120, 700, CURLEW_SOUND},
+};
+constexpr u32 FIRST_QUEST_ID = 101;
+constexpr u32 QUEST_COUNT = ArrayLength(QUEST_DATA), NO_QUEST = QUEST_COUNT;
+
+struct FirstQuest {  // of characters who begin in this town
+    u32 town;
+    u32 quest, nextQuest;
+    const char16_t * nextQuestHint;  // follows the reward text while the next quest is offered
+};
+constexpr FirstQuest FIRST_QUESTS[] = {
+    {HOLLOW_QUAY, 0, 1, u" Warden Holt at the gate has work for you, if wolves don't frighten you."},
+    {AMBER_STAIR, 4, 5, u" Warden Rasco, behind me, has work for someone who doesn't mind wolves."},
+    {CURLEW_SOUND, 6, 7, u" Warden Tamsin Rook, at the road to the downs, has work for you, too."}};
+
+struct QuestState {
+    static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
+
+    std::map<u32, u32> progressByQuest;
+    std::set<u32> completedQuests;  // not offered again
+    u32 activeQuest = NO_QUEST;
+    u32 lastObjective = 0;  // added by commands
+};
+constexpr Coord2f NO_POSITION = {INFINITY, INFINITY};
+
+}  // namespace
+
+static QuestState & GetQuests(GamePlayer & player) { return player.states.Get<QuestState>(); }
+static u32 GetFirstQuest(const GamePlayer & player) {
+    const auto found = std::ranges::find(FIRST_QUESTS, player.instance->key.map, &FirstQuest::town);
+    return (found == std::end(FIRST_QUESTS) ? FIRST_QUESTS : found)->quest;
+}
+static bool IsQuestDone(const QuestState & quests, u32 questIndex) {
+    const auto progress = quests.progressByQuest.find(questIndex);
+    return progress != quests.progressByQuest.end() &&
+           progress->second >= QUEST_DATA[questIndex].requiredCount;
+}
+
+static bool IsQuestOffered(const QuestState & quests, u32 questIndex) {
+    return QUEST_DATA[questIndex].offerText && !quests.progressByQuest.contains(questIndex) &&
+           !quests.completedQuests.contains(questIndex);
+}
+
+constexpr const char * SAVE_KEY_COMPLETED_QUESTS = "completed quests";
+
+static void SaveQuests(GamePlayer & player) {
+    std::string & savedData = player.character->saveData["quests"];
+    savedData = "," + std::to_string(GetQuests(player).activeQuest);
+    for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest)
+        savedData += "," + std::to_string(questIndex) + "," + std::to_string(progress);
+    std::string & completedQuests = player.character->saveData[SAVE_KEY_COMPLETED_QUESTS];
+    completedQuests.clear();
+    for (const u32 questIndex : GetQuests(player).completedQuests)
+        completedQuests += "," + std::to_string(questIndex);
+}
+static std::vector<u32> ParseNumbers(const std::string & savedData) {  // each after a comma
+    std::vector<u32> numbers;
+    for (usize comma = savedData.find(','); comma != savedData.npos; comma = savedData.find(',', comma + 1))
+        numbers.push_back(static_cast<u32>(std::atoi(savedData.c_str() + comma + 1)));
+    return numbers;
+}
+static bool LoadQuests(GamePlayer & player) {  // returns false for new characters
+    const auto saved = player.character->saveData.find("quests");
+    QuestState & quests = GetQuests(player);
+    if (saved == player.character->saveData.end()) {
+        if (!GameIsPvpCharacter(player)) {
+            quests.activeQuest = GetFirstQuest(player);
+            quests.progressByQuest = {{quests.activeQuest, 0}};
+        }
+        return false;
+    }
+    // the active quest, then pairs of a quest and its progress
+    const std::vector<u32> numbers = ParseNumbers(saved->second);
+    if (!numbers.empty()) quests.activeQuest = numbers[0];
+    for (usize i = 1; i + 1 < numbers.size(); i += 2)
+        if (numbers[i] < QUEST_COUNT) quests.progressByQuest[numbers[i]] = numbers[i + 1];
+    if (quests.activeQuest >= QUEST_COUNT && !quests.progressByQuest.empty())  // allowed by older versions
+        quests.activeQuest = quests.progressByQuest.begin()->first;
+    const std::vector<u32> completedQuests =
+        ParseNumbers(player.character->saveData[SAVE_KEY_COMPLETED_QUESTS]);
+    quests.completedQuests = {completedQuests.begin(), completedQuests.end()};
+    return true;
+}
+
+// --- messages
+
+static const CodedChar * EncodePlain(const std::u16string & text) {
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}});
+}
+
+static std::string ToUtf8(const char16_t * text) {  // only for ASCII texts
+    return {text, text + std::char_traits<char16_t>::length(text)};
+}
+static void ShowFinalDialog(GamePlayer & player, const GameAgent & speaker, const std::u16string & text) {
+    GameShowDialog(player, speaker, ToUtf8(text.c_str()), {{DIALOG_BYE, "Farewell."}});
+}
+
+// Returns the position of the nearest living monster that counts for the quest.
+static Coord2f FindNearestMonster(GamePlayer & player, const QuestData & quest) {
+    GameInstance & instance = *player.instance;
+    const GameAgent * const playerAgent = GameFindAgent(instance, player.agentId);
+    const Coord2f start =
+        playerAgent ? GameGetPosition(instance, *playerAgent) : GameGetMap(instance.key.map).spawn;
+    Coord2f nearest = NO_POSITION;
+    f32 nearestDistance = INFINITY;
+    for (const auto & [id, agent] : GameGetWorld(instance).agents) {
+        if (!GameIsMonster(agent) || agent.IsDead() ||
+            GameGetSpecies(agent.ownerData - CHAR_OWNER_CLASS) != quest.monsterClass)
+            continue;
+        const Coord2f position = GameGetPosition(instance, agent);
+        const f32 distance = std::hypot(position.x - start.x, position.y - start.y);
+        if (distance < nearestDistance) nearest = position, nearestDistance = distance;
+    }
+    return nearest;
+}
+
+// Finds an NPC of the quest, or monsters if npcName is null: their position on this map, or the portal that leads to
+// them. Each town with the same map file has the same people, and all explorable areas have the same monsters.
+static QuestPosition FindTargetPosition(GamePlayer & player, const QuestData & quest,
+                                        const char16_t * npcName) {
+    const u32 currentMap = player.instance->key.map;
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
+        if (npcName && agent.name == npcName)
+            return {.point = GameGetPosition(*player.instance, agent), .plane = 0, .map = currentMap};
+    // Without an NPC, the target is the nearest map with monsters.
+    if (!npcName && GameIsExplorable(currentMap))
+        return {.point = FindNearestMonster(player, quest), .plane = 0, .map = currentMap};
+    const auto mission = std::ranges::find(GAME_MISSIONS, currentMap, &GameMissionMaps::outpost);
+    if (!npcName && mission != std::end(GAME_MISSIONS) && GameIsExplorable(mission->missionMap))
+        return {.point = NO_POSITION, .plane = 0, .map = mission->missionMap};
+    const GameMap & town = GameGetMap(quest.town);
+    for (const GamePortal & portal : GameGetMap(currentMap).portals) {
+        const u32 map = GameGetPortalDestination(player, portal);
+        const bool hasTarget =
+            npcName ? GameIsTown(map) && GameGetMap(map).file == town.file : GameIsExplorable(map);
+        if (portal.radius > 0 && hasTarget) return {.point = portal.point, .plane = 0, .map = map};
+    }
+    return {.point = NO_POSITION, .plane = 0, .map = npcName ? quest.town : town.portals[0].map};
+}
+
+// Returns the position of the contact, the monsters, or the giver.
+static QuestPosition GetNextTargetPosition(GamePlayer & player, u32 questIndex) {
+    const QuestData & quest = QUEST_DATA[questIndex];
+    return FindTargetPosition(
+        player, quest, IsQuestDone(GetQuests(player), questIndex) ? quest.giverName : quest.contactName);
+}
+
+static void SendQuest(GamePlayer & player, u32 questIndex) {
+    const QuestData & quest = QUEST_DATA[questIndex];
+    QuestMsg msg = {.quest = FIRST_QUEST_ID + questIndex,
+                    .flags = quest.flags | (IsQuestDone(GetQuests(player), questIndex) ? QUEST_IS_DONE : 0),
+                    .position = GetNextTargetPosition(player, questIndex)};
+    GameCopyText(msg.category, EncodePlain(quest.category));
+    GameCopyText(msg.name, EncodePlain(quest.name));
+    player.Send(msg);
+}
+
+static std::u16string DescribeTask(GamePlayer & player, u32 questIndex) {  // with the progress
+    const QuestData & quest = QUEST_DATA[questIndex];
+    const std::string progress = " (" + std::to_string(GetQuests(player).progressByQuest[questIndex]) +
+                                 " of " + std::to_string(quest.requiredCount) + ")";
+    std::u16string task = quest.task;
+    if (quest.requiredCount > 1)  // before the full stop
+        task.insert(task.size() - 1, std::u16string(progress.begin(), progress.end()));
+    return task;
+}
+
+static void SendQuestDetails(GamePlayer & player, u32 questIndex) {
+    const QuestData & quest = QUEST_DATA[questIndex];
+    std::u16string tasks = IsQuestDone(GetQuests(player), questIndex) ? u"{sc}" : u"{s}";
+    tasks += DescribeTask(player, questIndex) + u"{s}Return to " + quest.giverName + u".";
+    QuestDetailMsg msg = {.quest = FIRST_QUEST_ID + questIndex,
+                          .giverMap = FindTargetPosition(player, quest, quest.giverName).map};
+    GameCopyText(msg.giverLocation, EncodePlain(quest.giverName));
+    GameCopyText(msg.objectives, EncodePlain(tasks));
+    GameCopyText(msg.description, EncodePlain(quest.description));
+    player.Send(msg);
+}
+
+// Shows a marker above NPCs who have something for the player.
+static void SendQuestMarker(GamePlayer & player, const GameAgent & agent) {
+    constexpr u32 MARKER_OFFER = 0, MARKER_TALK = 1, MARKER_NONE = 8;
+    u32 marker = MARKER_NONE;
+    for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex) {
+        const bool isRunning = GetQuests(player).progressByQuest.contains(questIndex),
+                   isDone = IsQuestDone(GetQuests(player), questIndex);
+        if (agent.name == QUEST_DATA[questIndex].giverName && isRunning && isDone) marker = MARKER_TALK;
+        if (agent.name == QUEST_DATA[questIndex].giverName && IsQuestOffered(GetQuests(player), questIndex) &&
+            marker == MARKER_NONE)
+            marker = MARKER_OFFER;
+        if (QUEST_DATA[questIndex].contactName && agent.name == QUEST_DATA[questIndex].contactName &&
+            isRunning && !isDone)
+            marker = MARKER_TALK;
+    }
+    const bool isQuestNpc = std::ranges::any_of(QUEST_DATA, [&](const QuestData & quest) {
+        return agent.name == quest.giverName || (quest.contactName && agent.name == quest.contactName);
+    });
+    if (isQuestNpc)
+        player.Send(CharUpdateMsg{.kind = marker == MARKER_NONE ? CHAR_UPDATE_MARKER_END : CHAR_UPDATE_MARKER,
+                                  .agent = agent.id,
+                                  .value = marker});
+}
+static void SendQuestMarkers(GamePlayer & player) {
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents) SendQuestMarker(player, agent);
+}
+
+// --- progress
+
+static void UpdateStar(GamePlayer & player) {
+    const u32 activeQuest = GetQuests(player).activeQuest;
+    GameUncoverQuestTarget(
+        player, activeQuest < QUEST_COUNT ? GetNextTargetPosition(player, activeQuest).point : NO_POSITION);
+}
+
+static void BeginQuest(GamePlayer & player, u32 questIndex) {
+    GetQuests(player).progressByQuest[questIndex] = 0;
+    GetQuests(player).activeQuest = questIndex;
+    SendQuest(player, questIndex);
+    const QuestPosition target = GetNextTargetPosition(player, questIndex);
+    player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + questIndex, .position = target});
+    UpdateStar(player);
+    if (std::isfinite(target.point.x)) GameSendSystemText(player, "The star on your compass shows the way.");
+    SaveQuests(player);
+    SendQuestMarkers(player);
+}
+
+static void AdvanceQuest(GamePlayer & player, u32 questIndex) {
+    if (!GetQuests(player).progressByQuest.contains(questIndex) || IsQuestDone(GetQuests(player), questIndex))
+        return;
+    const QuestData & quest = QUEST_DATA[questIndex];
+    const u32 progress = ++GetQuests(player).progressByQuest[questIndex];
+    if (quest.requiredCount > 1)
+        GameSendSystemText(player, quest.monsterName + (": " + std::to_string(progress)) + " of " +
+                                       std::to_string(quest.requiredCount));
+    if (IsQuestDone(GetQuests(player), questIndex)) {
+        player.Send(QuestDoneMsg{.quest = FIRST_QUEST_ID + questIndex,
+                                 .position = GetNextTargetPosition(player, questIndex)});
+        GameSendSystemText(player, ToUtf8(quest.name) + ": return to " + ToUtf8(quest.giverName) +
+                                       " for your reward.");
+    } else {
+        SendQuest(player, questIndex);  // the star moves to the next monster
+    }
+    UpdateStar(player);
+    SendQuestDetails(player, questIndex);
+    SaveQuests(player);
+    SendQuestMarkers(player);
+}
+
+// Selects another active quest.
+static void RemoveQuest(GamePlayer & player, u32 questIndex) {
+    QuestState & quests = GetQuests(player);
+    quests.progressByQuest.erase(questIndex);
+    player.Send(QuestRemovedMsg{.quest = FIRST_QUEST_ID + questIndex});
+    if (quests.activeQuest == questIndex)
+        quests.activeQuest =
+            quests.progressByQuest.empty() ? NO_QUEST : quests.progressByQuest.begin()->first;
+    if (quests.activeQuest < QUEST_COUNT)
+        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + quests.activeQuest,
+                                   .position = GetNextTargetPosition(player, quests.activeQuest)});
+    UpdateStar(player);
+    SaveQuests(player);
+    SendQuestMarkers(player);
+}
+
+// Returns whether the conversation was about a quest. Players who decline one hear the NPC's normal text.
+static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const GameAgent::Proc & defaultTalk) {
+    for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex) {
+        const QuestData & quest = QUEST_DATA[questIndex];
+        const bool isRunning = GetQuests(player).progressByQuest.contains(questIndex),
+                   isDone = IsQuestDone(GetQuests(player), questIndex);
+        if (quest.contactName && npc.name == quest.contactName && isRunning && !isDone) {
+            ShowFinalDialog(player, npc, quest.contactText);
+            AdvanceQuest(player, questIndex);
+            return true;
+        }
+        if (npc.name == quest.giverName && isRunning && isDone) {
+            const auto first = std::ranges::find(FIRST_QUESTS, questIndex, &FirstQuest::quest);
+            const bool offersNextQuest =
+                first != std::end(FIRST_QUESTS) && IsQuestOffered(GetQuests(player), first->nextQuest);
+            GetQuests(player).completedQuests.insert(questIndex);
+            RemoveQuest(player, questIndex);
+            GameGiveReward(player, u"Quest complete: " + std::u16string(quest.name), quest.experience,
+                           quest.gold);
+            // After the reward: a new level can open a window, which would hide the text.
+            ShowFinalDialog(player, npc,
+                            std::u16string(quest.rewardText) +
+                                (offersNextQuest ? first->nextQuestHint : u""));
+            GameGainTitlePoints(player, TITLE_OATHS, 1);
+            return true;
+        }
+        if (npc.name == quest.giverName && IsQuestOffered(GetQuests(player), questIndex)) {
+            GameShowDialog(player, npc, ToUtf8(quest.offerText),
+                           {{DIALOG_QUEST, "Leave it to me.",
+                             [questIndex](GamePlayer & taker, GameAgent &) {
+                                 GameCloseDialog(taker);
+                                 if (!GetQuests(taker).progressByQuest.contains(questIndex))
+                                     BeginQuest(taker, questIndex);
+                             }},
+                            {DIALOG_BYE, "Not now.", defaultTalk}});
+            return true;
+        }
+    }
+    // The giver of an unfinished quest repeats the task.
+    for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest)
+        if (npc.name == QUEST_DATA[questIndex].giverName) {
+            GameShowDialog(
+                player, npc, ToUtf8(QUEST_DATA[questIndex].task),
+                {{DIALOG_ASK, "Let's talk about something else.", defaultTalk}, {DIALOG_BYE, "Farewell."}});
+            return true;
+        }
+    return false;
+}
+
+// --- events and requests
+
+static void OnInstanceCreated(GameInstance & instance) {
+    for (auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.onTalk)
+            agent.onTalk = [defaultTalk = agent.onTalk](GamePlayer & player, GameAgent & self) {
+                if (!TalkAboutQuests(player, self, defaultTalk)) defaultTalk(player, self);
+            };
+}
+
+// Tells new players where they are, what to do, and how. Limited to what the chat shows at once.
+static void SendWelcome(GamePlayer & player) {
+    constexpr TextId TEXT_SAYS{1864};  // %str1%: %str2%
+    const TextId mapName = ConstMissionGet(player.instance->key.map).nameText;
+    ChatNoticeMsg msg = {.channel = CHAT_NOTICE};
+    const std::u16string task =
+        GameIsPvpCharacter(player)
+            ? u"Your opponents are waiting in Tideturn Yard. Travel there from the world map."
+            : std::u16string(QUEST_DATA[GetFirstQuest(player)].task) + u" See your quest log for details.";
+    GameCopyText(msg.text, TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(mapName)},
+                                                  {TEXT_CODED2, EncodePlain(task)}}));
+    player.Send(msg);
+    GameSendSystemText(player,
+                       "Click people to talk to them. A golden marker shows who you need for a quest.");
+    const bool hasSpentPoints = !player.character->saveData["attributes"].empty();
+    if (!hasSpentPoints)
+        GameSendSystemText(player,
+                           "You have attribute points to spend. Open \"Skills and attributes\" in the menu.");
+}
+
+// Sent before the windows exist, which would announce each quest as new. New players should also read the welcome
+// text before messages about guilds.
+static void OnMapLoaded(GamePlayer & player) {
+    if (!LoadQuests(player) && !player.isBot) SendWelcome(player);
+    const u32 activeQuest = GetQuests(player).activeQuest;
+    for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest)
+        SendQuest(player, questIndex);
+    if (activeQuest < QUEST_COUNT)
+        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + activeQuest,
+                                   .position = GetNextTargetPosition(player, activeQuest)});
+    UpdateStar(player);
+    SaveQuests(player);
+}
+
+static void OnDeath(GameInstance & instance, GameAgent & agent) {
+    if (!GameIsMonster(agent)) return;
+    for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
+        for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex)
+            if (QUEST_DATA[questIndex].monsterClass < CLASSES &&
+                GameGetSpecies(agent.ownerData - CHAR_OWNER_CLASS) == QUEST_DATA[questIndex].monsterClass)
+                AdvanceQuest(*player, questIndex);
+        GameGainTitlePoints(*player, TITLE_MONSTERS, 1);
+    }
+}
+
+static void OnDetailRequest(GamePlayer & player, const QuestDetailRequest & request) {
+    if (GetQuests(player).progressByQuest.contains(request.quest - FIRST_QUEST_ID))
+        SendQuestDetails(player, request.quest - FIRST_QUEST_ID);
+}
+static void OnAbandon(GamePlayer & player, const QuestAbandon & request) {
+    const u32 questIndex = request.quest - FIRST_QUEST_ID;
+    if (GetQuests(player).progressByQuest.contains(questIndex) &&
+        !(QUEST_DATA[questIndex].flags & QUEST_NOT_ABANDONABLE) && GameIsOutpost(player.instance->key.map))
+        RemoveQuest(player, questIndex);
+}
+static void OnSetActive(GamePlayer & player, const QuestSetActive & request) {
+    const u32 questIndex = request.quest - FIRST_QUEST_ID;
+    if (GetQuests(player).progressByQuest.contains(questIndex)) GetQuests(player).activeQuest = questIndex;
+    UpdateStar(player);
+    SaveQuests(player);
+}
+// The player has selected the mission's objectives. The quest becomes active again on the next map.
+static void OnClearActive(GamePlayer & player, const QuestClearActive &) {
+    GameUncoverQuestTarget(player, NO_POSITION);
+}
+
+// --- commands
+
+static void RunQuestCommand(GamePlayer & player, const std::string & number) {
+    const u32 questIndex = static_cast<u32>(std::atoi(number.c_str()));
+    if (questIndex < QUEST_COUNT && !GetQuests(player).progressByQuest.contains(questIndex))
+        BeginQuest(player, questIndex);
+}
+static void RunAdvanceCommand(GamePlayer & player, const std::string & number) {
+    AdvanceQuest(player, static_cast<u32>(std::atoi(number.c_str())));
+}
+static const CodedChar * ToTaskText(const std::string & text, const char16_t * defaultText) {
+    return EncodePlain(text.empty() ? defaultText : std::u16string(text.begin(), text.end()));
+}
+static void RunObjectiveCommand(GamePlayer & player, const std::string & text) {
+    ObjectiveMsg msg = {.objective = ++GetQuests(player).lastObjective, .flags = OBJECTIVE_HAS_BULLET};
+    GameCopyText(msg.text, ToTaskText(text, u"Hold the bridge until the tide returns."));
+    player.Send(msg);
+}
+static void RunObjectiveTextCommand(GamePlayer & player, const std::string & text) {
+    ObjectiveTextMsg msg = {.objective = GetQuests(player).lastObjective};
+    GameCopyText(msg.text, ToTaskText(text, u"Hold the bridge. The tide is late."));
+    if (msg.objective) player.Send(msg);
+}
+static void RunObjectiveDoneCommand(GamePlayer & player, const std::string &) {
+    if (const u32 objectiveId = GetQuests(player).lastObjective)
+        player.Send(ObjectiveDoneMsg{.objective = objectiveId});
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnDetailRequest>(), GameHandles<OnAbandon>(),
+                                       GameHandles<OnSetActive>(), GameHandles<OnClearActive>()};
+static const GameCommand COMMANDS[] = {
+    {"quest", "NUMBER: gives you this quest, 0 to 7", RunQuestCommand},
+    {"questgoeson", "NUMBER: advances this quest by one step", RunAdvanceCommand},
+    {"objective", "TEXT: adds a mission objective", RunObjectiveCommand},
+    {"objectivetext", "TEXT: changes the last mission objective", RunObjectiveTextCommand},
+    {"objectivedone", "completes the last mission objective", RunObjectiveDoneCommand}};
+const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
+                                   .commands = COMMANDS,
+                                   .onInstanceCreated = OnInstanceCreated,
+                                   .onMapLoaded = OnMapLoaded,
+                                   .onAgentSent = SendQuestMarker,
+                                   .onDeath = OnDeath};
