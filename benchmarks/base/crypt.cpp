@@ -33,8 +33,9 @@ BENCH(BigNum) {
     const u32 seedLimbs[] = {1, 2, 3, 4, 5};
     BigNum seed;
     BigNumFromBytes(&seed, sizeof(seedLimbs), seedLimbs);
-    for (BigNum * number : {&base, &exponent, &modulus}) {
-        BigNumRandom(number, 512, &seed);
+    BigNumRandom(&exponent, 256, &seed);
+    for (BigNum * number : {&base, &modulus}) {
+        BigNumRandom(number, 2048, &seed);
         number->limbs[0] |= 1;
     }
     mpz_t referenceNumbers[4];
@@ -44,7 +45,7 @@ BENCH(BigNum) {
     };
     import(0, base), import(1, exponent), import(2, modulus), import(3, base);
     BenchCompare(
-        "modexp_512", 0.3, [&] { BigNumModExp(&result, base, exponent, modulus); },
+        "modexp_2048", 0.3, [&] { BigNumModExp(&result, base, exponent, modulus); },
         [&] {
             mpz_powm(referenceNumbers[3], referenceNumbers[0], referenceNumbers[1], referenceNumbers[2]);
         });

@@ -14,13 +14,11 @@ using Bytes = std::vector<u8>;
 
 // --- numbers of the key exchange, little-endian
 
-static const char PRIME[] = "FDB04E4EBDE4CA49784F6B8BB0BBB2A033C30E9DB1DB520D2F05D16AF6811B7F2201EC4304AA55D4"
-                            "7757A13FFB83A55285D1CB27189845F4935E7A287708563F";
 static constexpr u32 GENERATOR = 2;
 
 class BigNumber {
 public:
-    explicit BigNumber(const char * digits) { BN_hex2bn(&m_value, digits); }
+    explicit BigNumber(BIGNUM * value) : m_value(value) {}  // takes ownership
     explicit BigNumber(u32 value) : m_value(BN_new()) { BN_set_word(m_value, value); }
     explicit BigNumber(const Bytes & data)
         : m_value(BN_lebin2bn(data.data(), static_cast<int>(data.size()), nullptr)) {}
@@ -39,10 +37,22 @@ public:
         BN_CTX_free(context);
         return result.ToBytes();
     }
+    // 0, 1 and prime - 1 would make the shared secret predictable.
+    bool IsValidPublicValue(const BigNumber & prime) const {
+        const BigNumber next(BN_dup(m_value));
+        BN_add_word(next.m_value, 1);
+        return BN_cmp(m_value, BN_value_one()) > 0 && BN_cmp(next.m_value, prime.m_value) < 0;
+    }
 
 private:
     BIGNUM * m_value = nullptr;
 };
+
+// Group 14 of RFC 3526: 2048 bits.
+static const BigNumber & GetPrime() {
+    static const BigNumber prime(BN_get_rfc3526_prime_2048(nullptr));
+    return prime;
+}
 
 // --- ciphers
 
@@ -131,16 +141,15 @@ bool PeerWire::OnHello() {
         return true;
     }
 
-    const BigNumber prime(PRIME);
-    m_privateExponent = PeerRandomBytes(HANDSHAKE_PRIME_BYTES);
-    const Bytes publicValue = BigNumber(GENERATOR).PowerModulo(BigNumber(m_privateExponent), prime),
+    m_privateExponent = PeerRandomBytes(HANDSHAKE_EXPONENT_BYTES);
+    const Bytes publicValue = BigNumber(GENERATOR).PowerModulo(BigNumber(m_privateExponent), GetPrime()),
                 salt = PeerRandomBytes(20);
     HandshakeOffer offer = {.header = {HANDSHAKE_OFFER, sizeof(offer) - sizeof(HandshakeHeader)},
                             .generator = GENERATOR,
                             .prime = {},
                             .publicValue = {},
                             .salt = {}};
-    std::copy_n(prime.ToBytes().data(), sizeof(offer.prime), offer.prime);
+    std::copy_n(GetPrime().ToBytes().data(), sizeof(offer.prime), offer.prime);
     std::copy_n(publicValue.data(), sizeof(offer.publicValue), offer.publicValue);
     std::copy_n(salt.data(), sizeof(offer.salt), offer.salt);
     const auto * data = reinterpret_cast<const u8 *>(&offer);
@@ -157,9 +166,9 @@ bool PeerWire::OnAnswer() {
         !m_key.Decrypt({}, answer.seal, sizeof(answer.seal), &clientSecret) ||
         clientSecret.size() != HANDSHAKE_SECRET_BYTES)
         return false;
-    const Bytes clientPublicValue(answer.publicValue, answer.publicValue + sizeof(answer.publicValue));
-    const Bytes sharedSecret =
-        BigNumber(clientPublicValue).PowerModulo(BigNumber(m_privateExponent), BigNumber(PRIME));
+    const BigNumber clientValue(Bytes(answer.publicValue, answer.publicValue + sizeof(answer.publicValue)));
+    if (!clientValue.IsValidPublicValue(GetPrime())) return false;
+    const Bytes sharedSecret = clientValue.PowerModulo(BigNumber(m_privateExponent), GetPrime());
     m_handshakeRecords.insert(m_handshakeRecords.end(), sharedSecret.begin(),
                               sharedSecret.begin() + HANDSHAKE_SHARED_BYTES);
     m_handshakeRecords.insert(m_handshakeRecords.end(), clientSecret.begin(), clientSecret.end());

@@ -1,7 +1,7 @@
 // bignum.h - unsigned integers of any size, for the key exchange of connections.
 //
-// The client receives the server's prime, generator and public value, creates a private exponent with BigNumRandom,
-// and computes its own public value and the shared secret with BigNumModExp.
+// The client receives the server's prime, generator and public value, and computes its own public value and the shared
+// secret with BigNumModExp.
 //
 // A number is an array of 32-bit limbs, lowest first. The highest limb is never 0, so the number 0 has no limbs. The
 // result of an operation can be one of its operands.
@@ -30,6 +30,6 @@ void BigNumDivMod(const BigNum & a, const BigNum & b, BigNum * remainder, BigNum
 void BigNumMod(BigNum * result, const BigNum & a, const BigNum & modulus);
 void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent, const BigNum & modulus);
 
-// Returns a pseudo-random number of up to `bits` bits, and advances the seed. It is only as unpredictable as the
-// seed: take that from the system's random source.
+// Returns a pseudo-random number of up to `bits` bits, and advances the seed. Not for keys: take those from the
+// system's random source.
 void BigNumRandom(BigNum * result, u32 bits, BigNum * seed);

@@ -107,11 +107,10 @@ HandshakeStep Handshake::OnOffer(TArray<u8> * output) {
         !IsValidOffer(offer, prime, serverValue))
         return Fail(NET_NO_CONNECTION);
 
-    u8 seedBytes[20];
-    BigNum seed, exponent, clientValue, sharedSecret;
-    HostRandomBytes(seedBytes, sizeof(seedBytes));
-    BigNumFromBytes(&seed, sizeof(seedBytes), seedBytes);
-    BigNumRandom(&exponent, 8 * HANDSHAKE_PRIME_BYTES, &seed);
+    u8 exponentBytes[HANDSHAKE_EXPONENT_BYTES];
+    BigNum exponent, clientValue, sharedSecret;
+    HostRandomBytes(exponentBytes, sizeof(exponentBytes));
+    BigNumFromBytes(&exponent, sizeof(exponentBytes), exponentBytes);
     BigNumModExp(&clientValue, generator, exponent, prime);
     BigNumModExp(&sharedSecret, serverValue, exponent, prime);
 
@@ -127,8 +126,9 @@ HandshakeStep Handshake::OnOffer(TArray<u8> * output) {
     DeriveSessionKeys(sharedSecretBytes, clientSecret);
     MemWipe(clientSecret, sizeof(clientSecret));
     MemWipe(sharedSecretBytes, sizeof(sharedSecretBytes));
-    MemWipe(seedBytes, sizeof(seedBytes));
-    MemWipe(exponent.limbs.Data(), usize{exponent.limbs.Count()} * sizeof(u32));
+    MemWipe(exponentBytes, sizeof(exponentBytes));
+    for (BigNum * secret : {&exponent, &sharedSecret})
+        MemWipe(secret->limbs.Data(), usize{secret->limbs.Count()} * sizeof(u32));
     m_recordStart = m_transcript.Count();
     m_isEncrypted = true;
     return HandshakeStep::NEEDS_DATA;

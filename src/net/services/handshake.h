@@ -5,7 +5,8 @@
 // of a key exchange, and the client answers with its public value and a secret sealed with the servers' public key.
 // From then on both directions are encrypted with keys of their own (connectioncipher.h). The server's first 32 bytes
 // prove that it could open the secret; until they match, the client sends nothing. So a password reaches only the
-// owner of the servers' key.
+// owner of the servers' key. The key exchange protects recorded connections if that key is stolen later: both sides use
+// a new random exponent for each connection, and never store it.
 #pragma once
 #include "net/services/connectioncipher.h"
 #include "net/services/seal.h"
@@ -59,7 +60,8 @@ enum HandshakeRecord : u8 {
     HANDSHAKE_ANSWER = 3,
     HANDSHAKE_REFUSE = 4,
 };
-constexpr u32 HANDSHAKE_PRIME_BYTES = 64;  // numbers are little-endian
+constexpr u32 HANDSHAKE_PRIME_BYTES = 256;    // numbers are little-endian
+constexpr u32 HANDSHAKE_EXPONENT_BYTES = 32;  // at least twice the strength of the prime, 112 bits
 constexpr u32 HANDSHAKE_SECRET_BYTES = 32;
 constexpr u32 HANDSHAKE_SHARED_BYTES = 20;  // lowest bytes of the shared number
 
@@ -91,5 +93,5 @@ struct HandshakeRefuse {
     u32 error;  // a NetResult
 };
 #pragma pack(pop)
-static_assert(sizeof(HandshakeHello) == 43 && sizeof(HandshakeOffer) == 155 &&
-              sizeof(HandshakeAnswer) == 323);
+static_assert(sizeof(HandshakeHello) == 43 && sizeof(HandshakeOffer) == 539 &&
+              sizeof(HandshakeAnswer) == 515);

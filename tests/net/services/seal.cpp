@@ -211,23 +211,50 @@ TEST(Handshake, WeakKeyExchangeValuesAreRejected) {
                    HandshakeStep::NEEDS_DATA &&
                output.Count();
     };
-    const auto setPublic = [](HandshakeOffer * offer, int lowest) {
-        std::fill_n(offer->publicValue, sizeof(offer->publicValue), u8{0});
-        offer->publicValue[0] = static_cast<u8>(lowest);
-    };
     EXPECT_TRUE(acceptsOffer([](auto *) {}));
-    EXPECT_TRUE(acceptsOffer([&](auto * offer) { setPublic(offer, 2); }));
-    EXPECT_FALSE(acceptsOffer([&](auto * offer) { setPublic(offer, 0); }));
-    EXPECT_FALSE(acceptsOffer([&](auto * offer) { setPublic(offer, 1); }));
-    EXPECT_FALSE(acceptsOffer([](auto * offer) { std::copy_n(offer->prime, 64, offer->publicValue); }));
-    EXPECT_FALSE(acceptsOffer([](auto * offer) {  // prime - 1
-        std::copy_n(offer->prime, 64, offer->publicValue);
-        offer->publicValue[0] ^= 1;
-    }));
     EXPECT_FALSE(acceptsOffer([](auto * offer) { offer->prime[0] ^= 1; }));
-    EXPECT_FALSE(acceptsOffer([](auto * offer) { offer->prime[63] &= 0x7F; }));
+    EXPECT_FALSE(acceptsOffer([](auto * offer) { offer->prime[HANDSHAKE_PRIME_BYTES - 1] &= 0x7F; }));
     EXPECT_FALSE(acceptsOffer([](auto * offer) { offer->generator = 1; }));
     EXPECT_FALSE(acceptsOffer([](auto * offer) { offer->header.bytes = 3; }));
+}
+
+// Some public values make the shared secret predictable. Both sides must reject them.
+TEST(Handshake, PredictablePublicValuesAreRejected) {
+    enum {
+        ZERO,
+        ONE,
+        TWO,  // unusual, but valid
+        PRIME_MINUS_ONE,
+        PRIME,
+        VALUES
+    };
+    const RsaKey trusted = PublicKey();
+    for (int value = 0; value < VALUES; ++value) {
+        PeerMessageTable table;
+        PeerWire server(ServerKey(), table);
+        TArray<u8> hello, answer, ignored;
+        Handshake client(3, trusted, &hello);
+        ASSERT_TRUE(server.Receive(hello.Data(), hello.Count()));
+        const Bytes offer = server.TakeOutput();
+        Bytes number(HANDSHAKE_PRIME_BYTES);
+        number[0] = static_cast<u8>(value);
+        if (value >= PRIME_MINUS_ONE) {
+            std::copy_n(&offer[offsetof(HandshakeOffer, prime)], number.size(), number.begin());
+            if (value == PRIME_MINUS_ONE) number[0] ^= 1;
+        }
+
+        Bytes changedOffer = offer;
+        std::copy(number.begin(), number.end(), &changedOffer[offsetof(HandshakeOffer, publicValue)]);
+        Handshake otherClient(3, trusted, &ignored);
+        u32 used;
+        otherClient.Receive(static_cast<u32>(offer.size()), changedOffer.data(), &used, &ignored);
+        EXPECT_EQ(otherClient.GetError() == 0, value == TWO) << value;
+
+        client.Receive(static_cast<u32>(offer.size()), offer.data(), &used, &answer);
+        ASSERT_EQ(answer.Count(), sizeof(HandshakeAnswer));
+        MemCopy(&answer[offsetof(HandshakeAnswer, publicValue)], number.data(), number.size());
+        EXPECT_EQ(server.Receive(answer.Data(), answer.Count()), value == TWO) << value;
+    }
 }
 
 TEST(Handshake, RefusalReportsErrorCode) {
@@ -271,8 +298,8 @@ FUZZ_TARGET(Handshake) {
     }();
     const u8 * const end = data + bytes;
     Bytes answer = offer;
-    for (u32 changes = bytes ? *data++ % 8 : 0; changes && end - data >= 2; --changes, data += 2)
-        answer[data[0] % answer.size()] = data[1];
+    for (u32 changes = bytes ? *data++ % 8 : 0; changes && end - data >= 3; --changes, data += 3)
+        answer[MemLoad<u16>(data) % answer.size()] = data[2];
     answer.insert(answer.end(), data, end);
     TArray<u8> output;
     Handshake client(3, trusted, &output);
