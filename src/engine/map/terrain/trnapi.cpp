@@ -48,7 +48,6 @@ void TrnTexSetOverlay(TerrainRecord * terrain, HGrTexture texture) {
 }
 void TrnTexSetDisplayMode(TerrainRecord * terrain, TrnDisplay mode) {
     if (!VERIFY(terrain) || !terrain->view || terrain->view->Tex().display == mode) return;
-    terrain->view->CompletePendingWork();  // pending materials still use the previous mode
     terrain->view->Tex().display = mode;
     terrain->view->InvalidateMaterials();
     terrain->view->CompletePendingWork();
@@ -64,9 +63,9 @@ HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 *
     if (!VERIFY(terrain && tile.x < terrain->data.dims.x && tile.y < terrain->data.dims.y) || !terrain->view)
         return nullptr;
     const TrnChunk * chunk = terrain->view->FindChunk(tile.x / MAP_CHUNK_TILES, tile.y / MAP_CHUNK_TILES);
-    if (!chunk || !chunk->lightTexture) return nullptr;
-    if (level) *level = chunk->lightLevel;
-    return HandleDuplicate(chunk->lightTexture);
+    if (!chunk) return nullptr;
+    if (level) *level = chunk->level;
+    return HandleDuplicate(chunk->materials->light.Get());
 }
 
 bool TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point) {

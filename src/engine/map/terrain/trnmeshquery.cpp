@@ -32,7 +32,7 @@ static void VisitMeshTriangles(const TerrainRecord & terrain, const Rect2f & rec
                 return Coord3f{position.x, position.y, terrain.data.heights.At(x0 + corner.x, y0 + corner.y)};
             };
             TrnVisitTriangles(
-                chunk && chunk->model ? chunk->mesh : s_allTiles,
+                chunk ? chunk->mesh : s_allTiles,
                 [&](u32 x, u32 y, u32 size) {
                     const f32 half = MAP_TILE_SIZE / 2 * static_cast<f32>(size);
                     const Coord2f corner = terrain.CornerPosition(x0 + x, y0 + y);

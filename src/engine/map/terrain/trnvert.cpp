@@ -41,19 +41,21 @@ static void InitVertex(const TerrainRecord & terrain, u32 x, u32 y, V * vertex) 
     vertex->normal = GetCornerNormal(terrain.data.heights, x, y);
 }
 
-HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TArray<u16> & indices) {
-    auto * vertices = static_cast<FarVertex *>(MemAlloc(TRN_VERTICES_PER_CHUNK * sizeof(FarVertex)));
-    for (u32 i = 0; i < TRN_VERTICES_PER_CHUNK; ++i) {
+HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TrnMesh & mesh) {
+    TArray<u16> indices;
+    const u32 vertexCount = TrnMeshGetIndices(mesh, &indices);
+    auto * vertices = static_cast<FarVertex *>(MemAlloc(vertexCount * sizeof(FarVertex)));
+    for (u32 i = 0; i < vertexCount; ++i) {
         const u32 x = g_trnVertexOrder.coords[i][0], y = g_trnVertexOrder.coords[i][1];
         InitVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertices[i]);
         vertices[i].coords = {ToTexCoord(x), ToTexCoord(y)};
     }
-    return GrGeosetCreate({TRN_VERTICES_PER_CHUNK, FAR_FVF, vertices, indices.Count(), indices.Data()},
+    return GrGeosetCreate({vertexCount, FAR_FVF, vertices, indices.Count(), indices.Data()},
                           GR_GEOSET_OWN_VERTICES);
 }
 
 void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk,
-                          HGrGeoset (&geosets)[TRN_PARTS]) {
+                          TrnGeosets * geosets) {
     constexpr u32 TILES = MAP_CHUNK_TILES * MAP_CHUNK_TILES;
     static const auto * s_indices = [] {
         static u16 indices[TILES][6];
@@ -88,10 +90,9 @@ void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas,
         }
     }
     for (u32 part = 0; part < TRN_PARTS; ++part) {
-        const u32 count = counts[part];
-        geosets[part] = count ? GrGeosetCreate({4 * count, NEAR_FVF, vertices[part], 6 * count, s_indices},
-                                               GR_GEOSET_OWN_VERTICES)
-                              : nullptr;
+        if (const u32 count = counts[part])
+            geosets->parts[part] = GrGeosetCreate({4 * count, NEAR_FVF, vertices[part], 6 * count, s_indices},
+                                                  GR_GEOSET_OWN_VERTICES);
     }
 }
 
@@ -110,10 +111,11 @@ enum StripDirection : bool {
 static void AddBorderStrip(const TerrainRecord & terrain, Coord2u from, StripDirection direction,
                            TArray<Coord3f> * corners) {
     constexpr f32 HALF_WIDTH = 12, CLEARANCE = 50;
-    const bool isAlongY = direction == ALONG_Y;
-    const f32 xOffset = isAlongY ? HALF_WIDTH : 0, yOffset = isAlongY ? 0 : HALF_WIDTH;
+    const Coord2u step = direction == ALONG_X ? Coord2u{1, 0} : Coord2u{0, 1};
+    const f32 xOffset = HALF_WIDTH * static_cast<f32>(step.y),
+              yOffset = HALF_WIDTH * static_cast<f32>(step.x);
     for (u32 i = 0; i <= MAP_CHUNK_TILES; ++i) {
-        const Coord2u vertex = {from.x + (isAlongY ? 0 : i), from.y + (isAlongY ? i : 0)};
+        const Coord2u vertex = {from.x + i * step.x, from.y + i * step.y};
         const Coord2f centre = terrain.CornerPosition(vertex.x, vertex.y);
         const f32 z = terrain.data.heights.At(vertex.x, vertex.y) - CLEARANCE;
         corners->Add({centre.x - xOffset, centre.y + yOffset, z});

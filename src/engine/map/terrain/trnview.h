@@ -1,13 +1,15 @@
 // trnview.h - the drawn part of a terrain: the chunks around the camera.
 //
-// A chunk has a mesh and materials. When the camera moves, chunks are added and removed, or change their level of
-// detail. All changes needed at one moment form a batch: first the meshes, since each depends on its neighbours, then
-// the textures and materials. Each frame works on the batch as far as its budget allows. The complete batch is
-// installed together, because chunks from different moments would not fit together at their edges. Changes that become
-// necessary meanwhile wait for the next batch.
+// A chunk has a mesh and materials. Their detail depends on its distance from the camera. When the camera moves,
+// BuildChunks builds the chunks around it again. Parts that would be the same are taken from the drawn chunks. Each
+// frame works on this as far as its budget allows. Then the new chunks replace the drawn ones together, because chunks
+// from different moments would not fit together at their edges.
 #pragma once
 #include "engine/map/terrain/tex/trntex.h"
 #include "engine/map/terrain/trnmesh.h"
+#include "engine/map/terrain/trnwork.h"
+#include <memory>
+#include <vector>
 
 struct TrnSettings {  // for all terrains
     u32 texQuality = 2;
@@ -17,106 +19,85 @@ struct TrnSettings {  // for all terrains
 };
 extern TrnSettings g_trnSettings;
 
+struct TrnGeosets {
+    HandleOwner<HGrGeoset> parts[TRN_PARTS];  // null: no tiles
+};
+
 struct TrnChunk {
     Coord2u coord = {};
-    TrnBoxErrors errors = {};
-    u32 level = ~0u;      // 0 near to 3 far; ~0: not chosen yet
+    u32 level = 0;        // 0 near to 3 far
     bool isNear = false;  // high detail: each tile has its own vertices, and the GPU blends the tile types
-    bool needsMesh = true;
-    bool needsMaterial = true;
-    bool isInBatch = false;
-    TrnMesh mesh;                       // installed
-    HGrGeoset geosets[TRN_PARTS] = {};  // a far chunk uses only the first
-    HGrMaterial materials[TRN_PARTS] = {};
-    HGrTexture lightTexture = nullptr;
-    u32 lightLevel = 0;
-    HGrModel model = nullptr;
-    HGrModel borders = nullptr;  // debugging: marks the chunk's edges
+    TrnBoxErrors errors = {};
+    TrnMesh mesh;
+    std::shared_ptr<TrnGeosets> geosets;  // shared with the next version of the chunk, if that has the same
+    std::shared_ptr<TrnMaterials> materials;
+    HandleOwner<HGrModel> model;
+    HandleOwner<HGrModel> borders;  // debugging: marks the chunk's edges
+};
 
-    // Built by the current batch, not installed yet.
-    TrnMesh nextMesh;
-    HGrGeoset nextGeosets[TRN_PARTS] = {};
-    TArray<u16> nextIndices;
-    u32 nextVertexCount = 0;
-    HGrMaterial nextMaterials[TRN_PARTS] = {};
-    HGrTexture nextLightTexture = nullptr;
-    u32 nextLightLevel = 0;
+struct TrnChunks {
+    GrRectu rect = {};             // in chunks
+    std::vector<TrnChunk> chunks;  // row by row
 
-    TrnChunk() = default;
-    ~TrnChunk();
-    TrnChunk(const TrnChunk &) = delete;
+    TrnChunk * Find(u32 x, u32 y) {  // returns null outside
+        if (x < rect.x0 || x >= rect.x1 || y < rect.y0 || y >= rect.y1) return nullptr;
+        return &chunks[(y - rect.y0) * (rect.x1 - rect.x0) + x - rect.x0];
+    }
 };
 
 class TrnView {
 public:
     TrnView(const TerrainRecord & terrain, const MapFileNames & names);
-    ~TrnView();
     TrnView(const TrnView &) = delete;
 
     // Returns true if the drawn mesh changed.
     bool Update(const Coord3f & eye, bool runsTasks);
     void AddVisibleModels(MapView view, TArray<HGrModel> * models);
-    void CompletePendingWork();  // completes all pending work
+    void CompletePendingWork();
 
     // After a change of settings: chooses the level of detail again, or rebuilds all materials.
-    void InvalidateDetail() { m_halfChunk = {INT32_MIN, INT32_MIN}; }
-    void InvalidateMaterials();
+    void InvalidateDetail() { m_needsUpdate = true; }
+    void InvalidateMaterials() { m_needsUpdate = m_needsMaterials = true; }
     void ApplyTextureQuality();  // rebuilds materials if the texture quality changed
     void SetEnabled(bool isEnabled) { m_isEnabled = isEnabled; }
 
-    const TrnChunk * FindChunk(u32 x, u32 y) const { return m_chunks[y * m_dims.x + x]; }  // null: not drawn
+    const TrnChunk * FindChunk(u32 x, u32 y) { return m_drawn.Find(x, y); }  // null: not drawn
     TrnTex & Tex() { return m_tex; }
     const TrnTex & Tex() const { return m_tex; }
 
     bool showsBorders = false;
 
 private:
-    enum Stage : u32 {
-        STAGE_IDLE,
-        STAGE_SPLIT,
-        STAGE_MESH,
-        STAGE_MATERIAL,
-    };
-
-    void SetChunkRect(const GrRectu & rect);
-    void RemoveChunk(TrnChunk * chunk);
-    void ChooseDetailLevel(TrnChunk * chunk);
-    bool RunTasks(i32 budget);
-    bool StartBatch();
-    bool RunBatchStage(i32 * budget);
-    bool SplitChunk(TrnChunk * chunk, i32 * budget);
-    bool BuildMesh(TrnChunk * chunk, i32 * budget);
-    bool BuildMaterials(TrnChunk * chunk, i32 * budget);
-    bool InstallBatch();  // returns true if a mesh changed
-    void SetOverlayTransform(const TrnChunk & chunk) const;
-    TrnChunk * FindNeighbour(const TrnChunk & chunk, TrnSide side) const;
+    void RunWork(i32 budget);
+    TrnWork BuildChunks();
+    TrnChunks ListChunks() const;
+    void ChooseDetailLevel(const Coord3f & eye, TrnChunk * chunk) const;
+    TrnBoxErrors CalcErrors(Coord2u chunk) const;
+    TrnMesh SplitMesh(const Coord3f & eye, const TrnChunk & chunk) const;
+    std::shared_ptr<TrnGeosets> CreateGeosets(const TrnChunk & chunk) const;
+    HGrModel CreateModel(const TrnChunk & chunk) const;
 
     const TerrainRecord & m_terrain;
     TrnTex m_tex;
-    Coord2u m_dims;               // chunks
-    TArray<TrnChunk *> m_chunks;  // owned; null outside m_drawnChunks
-    GrRectu m_drawnChunks = {};   // chunks around the camera
+    Coord2u m_dims;  // chunks
+    TrnChunks m_drawn;
 
-    Coord3f m_eye;
-    Coord2i m_halfChunk;                          // position of the eye, in half chunks
-    u32 m_texQuality = g_trnSettings.texQuality;  // quality of the current materials
+    Coord3f m_eye = {};
+    Coord2i m_halfChunk = {INT32_MIN, INT32_MIN};  // position of the eye, in half chunks; initially none
     bool m_isEnabled = true;
-    bool m_needsDetailUpdate = true;  // the eye or the settings changed
-    u32 m_boost = 0;                  // minimum budget for this frame, in thousands of units
-    bool m_wasSkipped = false;
-    bool m_isNearMeshPending = false;  // high-detail meshes are still missing
-    bool m_hasMeshChanged = false;     // not reported yet
+    bool m_hasJumped = true;  // the eye is far from the drawn chunks: builds everything in one frame
+    u32 m_texQuality = g_trnSettings.texQuality;  // quality of the current materials
 
-    Stage m_stage = STAGE_IDLE;
-    TArray<TrnChunk *> m_batch;  // null: removed since the batch started
-    u32 m_batchIndex = 0;
-    Coord3f m_batchEye = {};
-    TrnChunk * m_materialChunk = nullptr;  // the chunk that m_tex is working on
+    TrnWork m_work;
+    bool m_needsUpdate = false;     // the eye or the settings changed since the work began
+    bool m_needsMaterials = false;  // the drawn materials cannot be used again
+    bool m_isNearMissing = false;   // a chunk near the eye still has low detail
+    bool m_hasMeshChanged = false;  // not reported yet
 };
 
 // High detail: four vertices per tile. A part without tiles gets null.
 void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk,
-                          HGrGeoset (&geosets)[TRN_PARTS]);
+                          TrnGeosets * geosets);
 // Marks the chunk's edges, for debugging.
 HGrModel TrnCreateBorderModel(const TerrainRecord & terrain, Coord2u chunk);
-HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TArray<u16> & indices);
+HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TrnMesh & mesh);

@@ -115,7 +115,6 @@ TEST_F(TrnViewTest, CompletesAfterQualityChangeDuringUpdate) {
 TEST_F(TrnViewTest, MeshQueriesMatchTheDrawnTriangles) {
     TrnSetDetailFactor(4);  // draws the whole terrain
     TrnUpdate(terrain, {-8000, 6000, -500}, true);
-    TrnSetDetailFactor(1);
     const Circle2f ring = {{3000, -2000}, 70};
     HGrGeoset geoset = nullptr;
     u32 key = 0;
@@ -166,6 +165,7 @@ TEST_F(TrnViewTest, MeshQueriesMatchTheDrawnTriangles) {
     EXPECT_FALSE(TrnQueryLine(terrain, {1e6f, 0}, {1e6f, 100}, &line));
     EXPECT_EQ(line.Count(), 2u);
     EXPECT_FALSE(TrnQueryLine(terrain, {NAN, 0}, {0, INFINITY}, &line));
+    TrnSetDetailFactor(1);
 }
 
 TEST_F(TrnViewTest, DrawsOnlyVisibleChunks) {

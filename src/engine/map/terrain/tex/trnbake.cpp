@@ -7,15 +7,14 @@
 constexpr u32 ROWS_PER_STEP[TRN_PIECE_MIP_LEVELS] = {1, 4, 16, 32};
 constexpr u8 FULL_TILE_PIECES[4] = {12, 2, 5, 8};  // by variant: the unmodified quadrants of the tile image
 
-void TrnColorBaker::StartChunk(u32 level) {
-    Cancel();
-    const u32 side = TrnColorSide(level);
-    m_image = ImgAlloc(GR_FORMAT_DXT1, {side, side}, IMG_ALL_LEVELS);
-    m_chunkLevel = m_pieceLevel = level;
-    m_tileRow = 0;
+TrnColorBaker::TrnColorBaker(const TrnData & terrain, Coord2u chunk, u32 level)
+    : m_image(ImgAlloc(GR_FORMAT_DXT1, {TrnColorSide(level), TrnColorSide(level)}, IMG_ALL_LEVELS)),
+      m_chunkLevel(level), m_pieceLevel(level) {
+    TrnCalcChunkBlend(terrain, chunk, &m_blend);
 }
 
-void TrnColorBaker::BakeTile(const TrnTileBlend & blend, TrnTileArt * const * arts, u32 x, u32 y) {
+void TrnColorBaker::BakeTile(TrnTileArt * const * arts, u32 x, u32 y) {
+    const TrnTileBlend & blend = m_blend[y * MAP_CHUNK_TILES + x];
     const TrnAlphaBlock * layers[TRN_BLOCK_LAYERS];
     u32 strides[TRN_BLOCK_LAYERS];  // 0 for an empty layer, which repeats one block
     for (u32 i = 0; i < TRN_BLOCK_LAYERS; ++i) {
@@ -56,14 +55,13 @@ void TrnColorBaker::BakeSmallerLevels() {
     }
 }
 
-bool TrnColorBaker::Step(const TrnChunkBlend & blend, TrnTileArt * const * arts) {
+bool TrnColorBaker::Step(TrnTileArt * const * arts) {
     if (m_pieceLevel == TRN_PIECE_MIP_LEVELS) {
         BakeSmallerLevels();
         return true;  // complete
     }
     for (const u32 end = m_tileRow + ROWS_PER_STEP[m_pieceLevel]; m_tileRow < end; ++m_tileRow)
-        for (u32 x = 0; x < MAP_CHUNK_TILES; ++x)
-            BakeTile(blend[m_tileRow * MAP_CHUNK_TILES + x], arts, x, m_tileRow);
+        for (u32 x = 0; x < MAP_CHUNK_TILES; ++x) BakeTile(arts, x, m_tileRow);
     if (m_tileRow == MAP_CHUNK_TILES) m_tileRow = 0, ++m_pieceLevel;
     return false;
 }

@@ -16,19 +16,21 @@ constexpr u32 TrnLightSide(u32 level) { return 256 >> level; }
 
 class TrnColorBaker {  // works in steps of similar cost
 public:
-    ~TrnColorBaker() { Cancel(); }
-    void StartChunk(u32 level);
-    bool Step(const TrnChunkBlend & blend, TrnTileArt * const * arts);  // returns true when complete
-    ImgBits Take() { return std::exchange(m_image, nullptr); }          // DXT1; owned by the caller
-    void Cancel() { MemFree(Take()); }
+    TrnColorBaker(const TrnData & terrain, Coord2u chunk, u32 level);
+    ~TrnColorBaker() { MemFree(m_image); }
+    TrnColorBaker(const TrnColorBaker &) = delete;
+
+    bool Step(TrnTileArt * const * arts);                       // returns true when complete
+    ImgBits Take() { return std::exchange(m_image, nullptr); }  // DXT1; owned by the caller
 
 private:
-    void BakeTile(const TrnTileBlend & blend, TrnTileArt * const * arts, u32 x, u32 y);
+    void BakeTile(TrnTileArt * const * arts, u32 x, u32 y);
     void BakeSmallerLevels();
 
-    ImgBits m_image = nullptr;
-    u32 m_chunkLevel = 0;
-    u32 m_pieceLevel = 0;  // mip level of the pieces that are being blended
+    TrnChunkBlend m_blend;
+    ImgBits m_image;
+    u32 m_chunkLevel;
+    u32 m_pieceLevel;  // mip level of the pieces that are being blended
     u32 m_tileRow = 0;
 };
 

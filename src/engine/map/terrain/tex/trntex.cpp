@@ -4,6 +4,7 @@
 #include "engine/gr/mat/grmatconst.h"
 #include "engine/gr/model/grbuild.h"
 #include "engine/gr/tex/grtex2d.h"
+#include "engine/map/terrain/trnint.h"
 
 GR_BUILTIN_MATERIAL(terrainnear);
 GR_BUILTIN_MATERIAL(terrainplain);
@@ -41,7 +42,6 @@ TrnTex::TrnTex(const TrnData & terrain, u32 mapFlags, const MapFileNames & names
 }
 
 TrnTex::~TrnTex() {
-    Cancel();
     HandleCloseSafe(m_normalMap);
     HandleCloseSafe(m_overlay);
 }
@@ -58,61 +58,45 @@ void TrnTex::SetOverlay(HGrTexture texture) {
 
 // --- Materials of a chunk ---------------------------------------------------------------------------
 
-void TrnTex::StartChunk(const TrnData & terrain, Coord2u chunk, u32 level, bool isNear, bool isShiny,
-                        const Coord3f & position) {
-    Cancel();
-    m_chunk = chunk;
-    m_level = level;
-    m_isNear = isNear;
-    m_isShiny = isShiny;
-    m_position = position;
-    m_phase = PHASE_LIGHT;
-    if (isNear) return;
-    TrnCalcChunkBlend(terrain, chunk, &m_blend);
-    m_baker.StartChunk(level);
+// Returns the cube map that wet ground reflects. Null: the chunk is dry, or the map has none.
+static HGrTexture FindReflection(const TerrainRecord & terrain, Coord2u chunk) {
+    const TrnShine & shine = terrain.data.shine;
+    const f32 lowest = terrain.ranges[chunk.y * terrain.data.Chunks().x + chunk.x].lowest;
+    if (!terrain.data.hasShine || !shine.strength || -lowest > shine.height) return nullptr;
+    const Coord2f corner = terrain.CornerPosition(chunk.x * MAP_CHUNK_TILES, chunk.y * MAP_CHUNK_TILES);
+    return MapCubeMapFind({corner.x, corner.y, lowest});
 }
 
-void TrnTex::Cancel() {
-    m_baker.Cancel();
-    HandleCloseSafe(TakeLightTexture());
-    for (HGrMaterial & material : m_materials) HandleCloseSafe(std::exchange(material, nullptr));
-    m_phase = PHASE_NONE;
+TrnWork TrnTex::BuildMaterials(const TerrainRecord & terrain, Coord2u chunk, u32 level, bool isNear,
+                               TrnMaterials * materials) const {
+    const u32 lightSide = TrnLightSide(level), colorSide = TrnColorSide(level);
+    co_await TrnBudget{LIGHT_COSTS[level]};
+    materials->light =
+        GrTextureCreate(TrnBakeLight(terrain.data, chunk, level), GR_FORMAT_DXT5, {lightSide, lightSide},
+                        ImgCalcLevelCount({lightSide, lightSide}), GR_TEXTURE_TRANSFER_OWNERSHIP);
+    HGrTexture colors = m_atlas.Texture();
+    HandleOwner<HGrTexture> bakedColors;
+    if (!isNear) {
+        TrnColorBaker baker(terrain.data, chunk, level);
+        do {
+            co_await TrnBudget{COLOR_STEP_COST};
+        } while (!baker.Step(m_arts.Data()));
+        colors = GrTextureCreate(baker.Take(), GR_FORMAT_DXT1, {colorSide, colorSide},
+                                 ImgCalcLevelCount({colorSide, colorSide}),
+                                 GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION);
+        bakedColors = colors;
+    }
+    co_await TrnBudget{MATERIAL_COST};
+    const HGrTexture cubeMap = FindReflection(terrain, chunk);
+    const auto create = [&](TrnPart part) {
+        return CreateMaterial(colors, materials->light, cubeMap, isNear, part);
+    };
+    materials->parts[TRN_PART_BLENDED] = create(TRN_PART_BLENDED);
+    if (isNear) materials->parts[TRN_PART_PLAIN] = create(TRN_PART_PLAIN);
 }
 
-bool TrnTex::Step(const TrnData & terrain, i32 * budget) {
-    switch (m_phase) {
-    case PHASE_LIGHT: {
-        if (!TrnSpendBudget(budget, LIGHT_COSTS[m_level])) return false;
-        const u32 side = TrnLightSide(m_level);
-        m_light = GrTextureCreate(TrnBakeLight(terrain, m_chunk, m_level), GR_FORMAT_DXT5, {side, side},
-                                  ImgCalcLevelCount({side, side}), GR_TEXTURE_TRANSFER_OWNERSHIP);
-        m_phase = m_isNear ? PHASE_MATERIAL : PHASE_COLORS;
-        return true;
-    }
-    case PHASE_COLORS:
-        if (!TrnSpendBudget(budget, COLOR_STEP_COST)) return false;
-        if (m_baker.Step(m_blend, m_arts.Data())) m_phase = PHASE_MATERIAL;
-        return true;
-    case PHASE_MATERIAL: {
-        if (!TrnSpendBudget(budget, MATERIAL_COST)) return false;
-        HGrTexture colors = m_atlas.Texture();
-        const u32 side = TrnColorSide(m_level);
-        if (!m_isNear)
-            colors =
-                GrTextureCreate(m_baker.Take(), GR_FORMAT_DXT1, {side, side}, ImgCalcLevelCount({side, side}),
-                                GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION);
-        m_materials[TRN_PART_BLENDED] = CreateMaterial(colors, TRN_PART_BLENDED);
-        if (m_isNear) m_materials[TRN_PART_PLAIN] = CreateMaterial(colors, TRN_PART_PLAIN);
-        if (!m_isNear) HandleClose(colors);
-        m_phase = PHASE_NONE;
-        return true;
-    }
-    case PHASE_NONE: return false;
-    }
-    return false;
-}
-
-HGrMaterial TrnTex::CreateMaterial(HGrTexture colors, TrnPart part) const {
+HGrMaterial TrnTex::CreateMaterial(HGrTexture colors, HGrTexture light, HGrTexture cubeMap, bool isNear,
+                                   TrnPart part) const {
     if (display == TRN_DISPLAY_OVERLAY && m_overlay) {
         // The terrain without light, plus the overlay texture.
         constexpr u32 CLAMPED = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
@@ -122,25 +106,24 @@ HGrMaterial TrnTex::CreateMaterial(HGrTexture colors, TrnPart part) const {
         constexpr u32 FLAGS[] = {CLAMPED, CLAMPED, CLAMPED, OVERLAY}, FAR_FLAGS[] = {CLAMPED, OVERLAY};
         constexpr i32 SETS[] = {1, 2, 3, 0}, FAR_SETS[] = {0, 0}, TRANSFORMS[] = {-1, -1, -1, 0};
         constexpr GrTexOp FAR_OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_ADD};
-        if (m_isNear) return GrMaterialCreate(4, textures, OPS, FLAGS, SETS, TRANSFORMS, 0, GR_SORT_DEFAULT);
+        if (isNear) return GrMaterialCreate(4, textures, OPS, FLAGS, SETS, TRANSFORMS, 0, GR_SORT_DEFAULT);
         return GrMaterialCreate(2, textures + 2, FAR_OPS, FAR_FLAGS, FAR_SETS, TRANSFORMS + 2, 0,
                                 GR_SORT_DEFAULT);
     }
     // The light texture already contains the sun.
     constexpr u32 FLAGS = GR_MATERIAL_NO_DIRECTIONAL_LIGHT;
-    const HGrTexture cubeMap = m_isShiny ? MapCubeMapFind(m_position) : nullptr;
     if (!cubeMap) {
-        const HGrTexture textures[] = {colors, m_light};
+        const HGrTexture textures[] = {colors, light};
         const GrBuiltinMaterial & near =
             part == TRN_PART_PLAIN ? g_material_terrainplain : g_material_terrainnear;
-        return GrMaterialCreateBuiltin(m_isNear ? near : g_material_terrainfar, 2, textures, FLAGS);
+        return GrMaterialCreateBuiltin(isNear ? near : g_material_terrainfar, 2, textures, FLAGS);
     }
     const bool hasNormalMap = m_normalMap && TrnPrefGet(MAP_PREF_TEX_QUALITY) >= TRN_MIN_NORMAL_MAP_QUALITY;
     const HGrTexture normalMap =
         hasNormalMap ? HandleDuplicate(m_normalMap) : GrTextureCreateSolid(FLAT_NORMAL);
-    const HGrTexture textures[] = {colors, m_light, cubeMap, normalMap};
+    const HGrTexture textures[] = {colors, light, cubeMap, normalMap};
     const HGrMaterial material = GrMaterialCreateBuiltin(
-        m_isNear ? g_material_terrainnearshine : g_material_terrainfarshine, 4, textures, FLAGS);
+        isNear ? g_material_terrainnearshine : g_material_terrainfarshine, 4, textures, FLAGS);
     HandleClose(normalMap);
     return material;
 }
