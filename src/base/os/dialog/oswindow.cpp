@@ -219,11 +219,10 @@ static void NotifyIdle() {
 }
 
 bool OsWindowPump(OsPumpMode mode) {
-    const bool wait = mode == OS_PUMP_WAIT;
     if (!IsAnyOpen()) return false;
     if (!HostMessageIsPending()) {
         NotifyIdle();
-        if (!wait) return true;
+        if (mode != OS_PUMP_WAIT) return true;
         if (!IsAnyOpen()) return false;  // OnIdle has closed the last window: no further message would arrive
     }
     HostMessage message;
