@@ -115,11 +115,10 @@ static DxBuffer * FindOrCreateBuffer(DxDeviceContext * context, u32 bytes, u32 s
 }
 
 DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, DxBufferUse use) {
-    const bool isDynamic = use == DX_DYNAMIC;
     const u64 bytes = u64{stride} * count;
     if (!VERIFY(bytes && bytes < MAX_ALLOC)) return nullptr;
     // Without a vertex format, this is an index buffer.
-    DxBuffer * buffer = FindOrCreateBuffer(context, static_cast<u32>(bytes), stride, fvf, isDynamic);
+    DxBuffer * buffer = FindOrCreateBuffer(context, static_cast<u32>(bytes), stride, fvf, use == DX_DYNAMIC);
     if (!buffer) return nullptr;
 
     DxBufferAllocator * allocator = GetAllocator(context);
@@ -136,7 +135,7 @@ DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u
     buffer->allocs.LinkTail(alloc);
     buffer->usedBytes += alloc->paddedBytes;
     buffer->liveBytes += alloc->paddedBytes;
-    if (isDynamic) allocator->releasedAllocs.LinkTail(alloc);
+    if (use == DX_DYNAMIC) allocator->releasedAllocs.LinkTail(alloc);
     return alloc;
 }
 

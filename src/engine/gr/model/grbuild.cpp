@@ -103,15 +103,15 @@ HGrGeoset GrBuildBoxGeoset(const Coord3f & min, const Coord3f & max) {
 
 HGrModel GrBuildDisc(const Coord3f & center, f32 radius, u32 segments, GrBuildUv uv, HGrMaterial material) {
     if (!VERIFY(segments >= MIN_SEGMENTS && segments <= MAX_SEGMENTS)) return nullptr;
-    const bool coversOnce = uv == GR_BUILD_UV_COVER;
-    const f32 centerUv = coversOnce ? 0.5f : 0;
+    const f32 centerUv = uv == GR_BUILD_UV_COVER ? 0.5f : 0;
     const f32 step = FULL_CIRCLE / static_cast<f32>(segments);
     BuildShape shape;
     shape.vertices.Add({center, MINUS_Z, {centerUv, centerUv}});
     f32 angle = 0;
     for (u32 i = 0; i < segments; ++i, angle += step) {
         const f32 x = std::cos(angle), y = std::sin(angle);
-        const Coord2f texCoord = coversOnce ? Coord2f{0.5f + 0.5f * x, 0.5f - 0.5f * y} : Coord2f{x, y};
+        const Coord2f texCoord =
+            uv == GR_BUILD_UV_COVER ? Coord2f{0.5f + 0.5f * x, 0.5f - 0.5f * y} : Coord2f{x, y};
         shape.vertices.Add({{center.x + radius * x, center.y + radius * y, center.z}, MINUS_Z, texCoord});
         shape.AddTriangle(0, (i + 1) % segments + 1, i + 1);
     }
@@ -163,14 +163,13 @@ HGrModel GrBuildCylinder(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32
 // --- rectangle ---------------------------------------------------------------------------------------
 
 HGrGeoset GrBuildQuadGeoset(const Rect2f & rect, f32 z, GrBuildUv uv) {
-    const bool coversOnce = uv == GR_BUILD_UV_COVER;
-    const f32 minU = coversOnce ? 0 : -1;
-    const f32 v0 = coversOnce ? 1 : -1, v1 = coversOnce ? 0 : 1;
+    // The texture's first row is at y1.
+    const Rect2f texRect = uv == GR_BUILD_UV_COVER ? Rect2f{0, 1, 1, 0} : Rect2f{-1, -1, 1, 1};
     BuildShape shape;
-    shape.vertices.Add({{rect.x0, rect.y0, z}, MINUS_Z, {minU, v0}});
-    shape.vertices.Add({{rect.x0, rect.y1, z}, MINUS_Z, {minU, v1}});
-    shape.vertices.Add({{rect.x1, rect.y0, z}, MINUS_Z, {1, v0}});
-    shape.vertices.Add({{rect.x1, rect.y1, z}, MINUS_Z, {1, v1}});
+    shape.vertices.Add({{rect.x0, rect.y0, z}, MINUS_Z, {texRect.x0, texRect.y0}});
+    shape.vertices.Add({{rect.x0, rect.y1, z}, MINUS_Z, {texRect.x0, texRect.y1}});
+    shape.vertices.Add({{rect.x1, rect.y0, z}, MINUS_Z, {texRect.x1, texRect.y0}});
+    shape.vertices.Add({{rect.x1, rect.y1, z}, MINUS_Z, {texRect.x1, texRect.y1}});
     shape.AddTriangle(0, 1, 2);
     shape.AddTriangle(2, 1, 3);
     return shape.CreateGeoset();

@@ -57,19 +57,18 @@ static bool IsUsableBlock(ImgBits bits, GrFormat format, Coord2u dims, u32 sourc
 
 void GrTexture2dData::SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 sourceLevels,
                               u32 requestedLevels, GrPixelOwnership ownership) {
-    const bool takesOwnership = ownership == GR_TAKE_OWNERSHIP;
     if (!VERIFY(!m_bits && bits) || IsCursorOfWrongSize(m_flags, dims)) {
-        if (takesOwnership) MemFree(bits);
+        if (ownership == GR_TAKE_OWNERSHIP) MemFree(bits);
         return;
     }
     SetDescription(format, dims, sourceLevels, requestedLevels);
-    if (takesOwnership && IsUsableBlock(bits, format, dims, sourceLevels, m_levels)) {
+    if (ownership == GR_TAKE_OWNERSHIP && IsUsableBlock(bits, format, dims, sourceLevels, m_levels)) {
         m_bits = bits;
         m_bits[m_levels] = nullptr;  // further levels of the block are uninitialised
         if (sourceLevels < m_levels) ImgMipGenerate(m_bits, format, dims, sourceLevels, m_levels);
     } else {
         CopyBits(bits, sourceLevels);
-        if (takesOwnership) MemFree(bits);
+        if (ownership == GR_TAKE_OWNERSHIP) MemFree(bits);
     }
     m_ready = true;
     ReleaseDeviceCopies();

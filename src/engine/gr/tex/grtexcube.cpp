@@ -38,17 +38,16 @@ static ImgCubeBits CopyFaces(ImgCubeBits faces, GrFormat format, Coord2u dims, u
 
 void GrTextureCubeData::SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 sourceLevels,
                                 u32 requestedLevels, GrPixelOwnership ownership) {
-    const bool takesOwnership = ownership == GR_TAKE_OWNERSHIP;
     if (!VERIFY(!m_bits && faces)) {
-        if (takesOwnership) MemFree(faces);
+        if (ownership == GR_TAKE_OWNERSHIP) MemFree(faces);
         return;
     }
     SetDescription(format, dims, sourceLevels, requestedLevels);
-    if (takesOwnership && ImgValidateCube(faces, format, dims, IMG_ALL_LEVELS)) {
+    if (ownership == GR_TAKE_OWNERSHIP && ImgValidateCube(faces, format, dims, IMG_ALL_LEVELS)) {
         m_bits = faces;
     } else {
         m_bits = CopyFaces(faces, format, dims, sourceLevels, m_levels);
-        if (takesOwnership) MemFree(faces);
+        if (ownership == GR_TAKE_OWNERSHIP) MemFree(faces);
     }
     for (u32 face = 0; m_bits && sourceLevels < m_levels && face < IMG_CUBE_FACES; ++face)
         ImgMipGenerate(m_bits[face], format, dims, sourceLevels, m_levels);
