@@ -72,11 +72,12 @@ static void ReadProp(MsReader * data, PropsLayer * props, Prop * prop) {
 }
 
 template <class T, class C>
-static bool ReadPathData(MsReader * data, u32 tag, bool isNeeded, TArray<T> * array) {
+static bool ReadPathData(MsReader * data, u32 tag, MapPurpose purpose, TArray<T> * array) {
     MsReader body;
     if (!MsChunkRead(data, tag, &body)) return false;
     const u32 count = body.Get<C>();
-    return isNeeded ? body.GetArray(array, count) : body.ReadBytes(u64{count} * sizeof(T)) || !count;
+    if (purpose == MAP_FOR_BLOAT) return body.GetArray(array, count);
+    return body.ReadBytes(u64{count} * sizeof(T)) || !count;  // skips it
 }
 
 static bool ReadIds(MsReader * data, PropsLayer * props) {
@@ -109,7 +110,6 @@ static bool ReadTextures(MsReader * data, PropsLayer * props) {
 }
 
 static bool ReadChunks(MsReader data, MapPurpose purpose, PropsLayer * props) {
-    const bool isForBloat = purpose == MAP_FOR_BLOAT;
     MsReader body;
     if (!ReadHeader(&data) || !MsChunkRead(&data, PROP_CHUNK_PROPS, &body)) return false;
     props->props = std::vector<Prop>(body.Get<u16>());
@@ -118,9 +118,9 @@ static bool ReadChunks(MsReader data, MapPurpose purpose, PropsLayer * props) {
         if (!body.IsGood()) return false;
     }
     return body.IsGood() &&
-           ReadPathData<PathPoint, u32>(&data, PROP_CHUNK_OUTLINES, isForBloat, &props->outlines) &&
-           ReadPathData<u16, u32>(&data, PROP_CHUNK_PLANE_OWNERS, isForBloat, &props->planeOwners) &&
-           ReadPathData<Coord2f, u32>(&data, PROP_CHUNK_PORTALS, isForBloat, &props->portalLines) &&
+           ReadPathData<PathPoint, u32>(&data, PROP_CHUNK_OUTLINES, purpose, &props->outlines) &&
+           ReadPathData<u16, u32>(&data, PROP_CHUNK_PLANE_OWNERS, purpose, &props->planeOwners) &&
+           ReadPathData<Coord2f, u32>(&data, PROP_CHUNK_PORTALS, purpose, &props->portalLines) &&
            ReadIds(&data, props) && ReadTextures(&data, props) && MsChunkRead(&data, MS_TAG_END, &body);
 }
 

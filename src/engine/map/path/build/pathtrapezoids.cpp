@@ -145,13 +145,12 @@ void PathTrapezoids::SplitAtPoint(u32 trapezoid, const Coord2d & point, u32 * up
 
 // Returns the next trapezoid on the way to an end of the piece.
 u32 PathTrapezoids::FindNextTrapezoid(const PathSegment & piece, u32 from, Direction direction) const {
-    const bool isUpward = direction == UPWARD;
-    const u32(&links)[2] = isUpward ? trapezoids[from].above : trapezoids[from].below;
+    const u32(&links)[2] = direction == UPWARD ? trapezoids[from].above : trapezoids[from].below;
     const auto crossesNearEdge = [&](u32 t) {
-        return isUpward ? CrossesBottom(piece, trapezoids[t]) : CrossesTop(piece, trapezoids[t]);
+        return direction == UPWARD ? CrossesBottom(piece, trapezoids[t]) : CrossesTop(piece, trapezoids[t]);
     };
     const auto crossesFarEdge = [&](u32 t) {
-        return isUpward ? CrossesTop(piece, trapezoids[t]) : CrossesBottom(piece, trapezoids[t]);
+        return direction == UPWARD ? CrossesTop(piece, trapezoids[t]) : CrossesBottom(piece, trapezoids[t]);
     };
     const auto containsStart = [&](u32 t) { return ContainsStart(piece, trapezoids[t]); };
     for (const u32 next : links)
@@ -213,14 +212,13 @@ void PathTrapezoids::SplitAlongWall(u32 wall) {
 
 // Links the split parts at the end of the piece with the neighbours there. A part that narrows to a point has none.
 void PathTrapezoids::LinkOuterNeighbours(const CutTrapezoid & cut, Direction direction) {
-    const bool isTop = direction == UPWARD;
-    const auto links = isTop ? &PathBuildTrapezoid::above : &PathBuildTrapezoid::below;
-    const auto backLinks = isTop ? &PathBuildTrapezoid::below : &PathBuildTrapezoid::above;
+    const auto links = direction == UPWARD ? &PathBuildTrapezoid::above : &PathBuildTrapezoid::below;
+    const auto backLinks = direction == UPWARD ? &PathBuildTrapezoid::below : &PathBuildTrapezoid::above;
     const u32 neighbours[2] = {(trapezoids[cut.original].*links)[0], (trapezoids[cut.original].*links)[1]};
     bool isWide[SIDES];
     for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT}) {
         const PathBuildTrapezoid & part = trapezoids[cut.halves[side]];
-        const auto & cornerX = isTop ? part.topX : part.bottomX;
+        const auto & cornerX = direction == UPWARD ? part.topX : part.bottomX;
         isWide[side] = !(cornerX[SIDE_RIGHT] - cornerX[SIDE_LEFT] <= PATH_TOLERANCE);
     }
     u32 touchingParts[2][SIDES];  // per neighbour, the parts that it touches
