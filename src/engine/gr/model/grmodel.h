@@ -72,6 +72,10 @@ void GrModelsReleaseCached(u32 count, const HGrModel * models);
 constexpr u32 GR_INTERSECT_OPAQUE_ONLY = 1;  // ignores translucent submodels
 bool GrModelIntersectRay(HGrModel model, const Coord3f & origin, const Coord3f & unitDirection, f32 slope,
                          f32 * distance, u32 flags = 0);
+inline bool GrModelIntersectRay(HGrModel model, const Coord3f & origin, const Coord3f & unitDirection,
+                                f32 * distance) {
+    return GrModelIntersectRay(model, origin, unitDirection, 0, distance);
+}
 
 // Horizontal radius of models around a centre, and their minimum and maximum z.
 struct GrModelsExtent {

@@ -149,14 +149,12 @@ bool PropsIntersectBounds(const PropsLayer * props, u32 index, const Coord3f & o
 
 bool PropsIntersectModels(const PropsLayer * props, u32 index, const Coord3f & origin,
                           const Coord3f & direction, f32 * distance) {
-    constexpr f32 CONE_SLOPE = 0;  // an exact ray
     const Prop * prop = GetPropByIndex(props, index);
     bool isHit = false;
     // A prop that was not drawn in the last pass has outdated parts.
     if (!prop || prop->renderPass != props->renderPass) return false;
     for (u32 i = 0; i < prop->partCount; ++i)
-        isHit |=
-            GrModelIntersectRay(props->parts[prop->firstPart + i], origin, direction, CONE_SLOPE, distance);
+        isHit |= GrModelIntersectRay(props->parts[prop->firstPart + i], origin, direction, distance);
     return isHit;
 }
 

@@ -35,9 +35,8 @@ static bool IsInTreetop(const Coord3f & eye, const ViewOccluder & occluder, cons
 static bool HitsRay(const Coord3f & start, const Coord3f & offset, u32 count, const HGrModel * models) {
     const f32 length = std::sqrt(MathDot3(offset, offset));
     return length > 0 && std::any_of(models, models + count, [&](HGrModel model) {
-               constexpr f32 CONE_SLOPE = 0;  // an exact ray
                f32 distance = length;
-               return GrModelIntersectRay(model, start, offset * (1 / length), CONE_SLOPE, &distance) ||
+               return GrModelIntersectRay(model, start, offset * (1 / length), &distance) ||
                       GrClothIntersectRay(model, start, offset * (1 / length), length);
            });
 }
@@ -46,9 +45,7 @@ static bool HitsRay(const Coord3f & start, const Coord3f & offset, u32 count, co
 static bool IsInside(const ViewLine & view, u32 count, const HGrModel * models) {
     if (!(view.length > 0)) return false;
     const auto getFreeDistance = [&](const Coord3f & start, const Coord3f & direction, f32 distance) {
-        constexpr f32 CONE_SLOPE = 0;  // an exact ray
-        for (u32 i = 0; i < count; ++i)
-            GrModelIntersectRay(models[i], start, direction, CONE_SLOPE, &distance);
+        for (u32 i = 0; i < count; ++i) GrModelIntersectRay(models[i], start, direction, &distance);
         return distance;
     };
     constexpr f32 CLEARANCE = 0.5f;
