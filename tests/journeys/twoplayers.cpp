@@ -91,8 +91,8 @@ static void PlaySecondPlayer(Player & player) {
     WaitForText(player, "Too quiet. Let us go home.");
     TravelTo(player, TOWN);
 
+    WaitForText(player, "Sorrel Vane invites you to join the guild");  // replaces an NPC's invitation
     player.PressKey(GmGetActionKey(CONST_KEY_OPEN_GUILD));
-    player.WaitUntil([&] { return player.CanSee("Sorrel Vane"); });  // the invitation
     player.Click("Accept");
     player.WaitUntil([] { return GuildCliGetPlayerGuildId() != 0; });
     player.PressKey(GmGetActionKey(CONST_KEY_OPEN_GUILD));
@@ -135,10 +135,11 @@ TEST(TwoPlayers, ChatTradeTravelAndJoinGuild) {
     Say(player, "#Too quiet. Let us go home.");
     TravelTo(player, TOWN);
     WaitForPlayer(player, u"Ilsa Wend");
+    Say(player, "/rank 4");
+    player.WaitUntil([] { return GuildCliGetPlayerRank() == GUILD_OFFICER; });
     EXPECT_TRUE(GuildCliSendRequest(GUILD_INVITE_AS_MEMBER, 1, u"ilsa wend"));
-    player.WaitUntil([] {
-        return GetGuildRank(u"Ilsa Wend") == GUILD_INVITED;
-    });  // the server corrects the name's capital letters
+    // The server corrects the name's capital letters.
+    player.WaitUntil([] { return GetGuildRank(u"Ilsa Wend") != 0; });
     WaitForText(player, "Good evening, lamplighters.");
     EXPECT_EQ(GetGuildRank(u"Ilsa Wend"), u32{GUILD_MEMBER});
     Say(player, "@Come in, there is soup.");

@@ -1,4 +1,5 @@
 #include "sandbox/peer/server/peeraccount.h"
+#include "qv/char/chclistat.h"
 #include "qv/char/chsummary.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcomposite.h"
@@ -149,6 +150,23 @@ static void ConvertVersion3Chapters(PeerAccount & account) {
                            (savedChapters & FIFTH_CHAPTER ? STORE_TALES : 0);
 }
 
+// Older versions gave these points to all characters without saving them.
+static constexpr char SAVE_KEY_HAS_INITIAL_POINTS[] = "initial points";
+static void SaveInitialPoints(PeerAccount & account) {
+    constexpr u32 REWARD_POINTS = 8000, FACTION_POINTS = 7500;
+    const auto addPoints = [](GameSaveData & saveData, u32 stat, u32 points) {
+        const std::string key = "earned" + std::to_string(stat);
+        saveData[key] = std::to_string(GameGetSavedNumber(saveData, key) + points);
+    };
+    bool hasPlayed = false;
+    for (PeerCharacter & character : account.characters) {
+        if (!character.lastInstanceKey.map) continue;
+        hasPlayed = true;
+        addPoints(character.saveData, CHAR_STAT_FACTION_A, FACTION_POINTS);
+    }
+    if (hasPlayed) addPoints(account.saveData, CHAR_STAT_REWARD_POINTS, REWARD_POINTS);
+}
+
 static std::string ReadFile(const std::string & path) {  // empty if the file does not exist
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator(file), {}};
@@ -173,7 +191,11 @@ static void ConvertProductsToFeatures(std::list<PeerAccount> & accounts) {
 }
 
 PeerAccounts::PeerAccounts(const std::string & path) : m_path(path) {
-    if (path.empty() || !Load()) PeerAddPresets(this);
+    if (path.empty() || !Load())
+        PeerAddPresets(this);
+    else if (!saveData.contains(SAVE_KEY_HAS_INITIAL_POINTS))
+        std::ranges::for_each(m_accounts, SaveInitialPoints);
+    saveData[SAVE_KEY_HAS_INITIAL_POINTS] = "1";
 }
 
 static std::string ComputeChecksum(const std::string & data) {

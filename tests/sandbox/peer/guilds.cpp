@@ -1,7 +1,9 @@
 // Guilds as their members see them, also after a restart of the servers.
+#include "qv/char/chclistat.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/gldcli.h"
 #include "qv/state/msg/gldclitown.h"
+#include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/guild/gameguild.h"
 #include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/merchant/gamevendor.h"
@@ -40,6 +42,15 @@ public:
         result = ~0u;
         m_game.Receive(&player, message);
         return result;
+    }
+    void Say(const char16_t * text) {
+        ChatSay say = {};
+        GameCopyText(say.text, text);
+        Request(say);
+    }
+    u32 CountInvitations(u32 kind) const {
+        return static_cast<u32>(std::ranges::count_if(
+            invitations, [=](const auto & idAndInvitation) { return idAndInvitation.second.kind == kind; }));
     }
     u32 AnswerInvitation(u32 kind, bool accepts = true) {  // answers the latest invitation of this kind
         u32 index = 0;
@@ -232,6 +243,7 @@ TEST_F(GuildServerTest, InviterIsInformedOfReplies) {
 TEST_F(GuildServerTest, InviterIsInformedOnAnyCharacter) {
     auto inviter = EnterMap("player", u"Sorrel Vane");
     const auto guest = EnterMap("friend");
+    inviter->Say(u"/rank 4");
     EXPECT_EQ(inviter->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, guest->GetName()), 0u);
     inviter.reset();
     inviter = EnterMap("player", u"Josk Tarrow");
@@ -261,31 +273,78 @@ TEST_F(GuildServerTest, AllianceNeedsInvitation) {
     EXPECT_EQ(GetLastNews(thirdGuild->ownGuild.guild), u"Quay Cats left the alliance.");
 }
 
-TEST_F(GuildServerTest, BotsCannotLeadGuild) {
-    auto leader = EnterMap("player"), founder = EnterMap("friend");
-    EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u);
-    EXPECT_EQ(leader->ownGuild.rank, u32{GUILD_LEADER});
-    EXPECT_EQ(leader->Request(GuildSetLeaderRequest{}, u"Halle Wick"),
-              u32{GUILD_RESULT_TARGET_RANK_TOO_HIGH});
-    EXPECT_EQ(leader->ownGuild.rank, u32{GUILD_LEADER});
-    EXPECT_EQ(leader->GetRanks().at(u"Halle Wick"), u32{GUILD_OFFICER});
-    const auto say = [&](const char16_t * text) {
-        ChatSay say = {};
-        GameCopyText(say.text, text);
-        m_game->Run([&] { leader->Request(say); });
+TEST_F(GuildServerTest, DefaultAccountIsMemberWithoutInvitationsAndPoints) {
+    const auto member = EnterMap("player"), observer = EnterMap("friend");
+    EXPECT_EQ(observer->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(member->ownGuild.guild, GAME_FIRST_GUILD_ID);
+    EXPECT_EQ(member->ownGuild.rank, u32{GUILD_MEMBER});
+    EXPECT_EQ(observer->GetRanks().at(u"Halle Wick"), u32{GUILD_LEADER});
+    EXPECT_TRUE(member->invitations.empty());
+    const auto getPoints = [&] {
+        return std::pair(GameGetAvailablePoints(member->player, CHAR_STAT_REWARD_POINTS),
+                         GameGetAvailablePoints(member->player, CHAR_STAT_FACTION_A));
     };
-    say(u"/rank 0");  // leaves the default guild
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, leader->GetName()), 0u);
-    EXPECT_EQ(leader->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(leader->ownGuild.guild, founder->ownGuild.guild);
-    say(u"/rank 5");
-    EXPECT_EQ(leader->ownGuild.guild, GAME_FIRST_GUILD_ID);
-    EXPECT_EQ(leader->ownGuild.rank, u32{GUILD_LEADER}) << "the command to return";
+    EXPECT_EQ(getPoints(), std::pair(0u, 0u));
+
+    member->Say(u"/points 800");
+    EXPECT_EQ(getPoints(), std::pair(800u, 800u));
+    for (u32 i = 0; i < 2; ++i) member->Say(u"/invitations");
+    for (const GuildInviteKind kind : {GUILD_INVITE_GUEST, GUILD_INVITE_ALLIANCE})
+        EXPECT_EQ(member->CountInvitations(kind), 1u) << kind;
+    member->Say(u"/rank 5");
+    EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
+    EXPECT_EQ(member->GetRole(GAME_BOT_GUILD), u32{GUILD_ALLY_LEADER});
+}
+
+// Characters keep the points that older versions gave to everyone.
+TEST_F(GuildServerTest, OldFileKeepsInitialPoints) {
+    constexpr u32 SPENT_POINTS = 3000;
+    const auto getSaveData = [&] {
+        PeerAccount & account = *m_accounts->Find("player@sandbox.invalid");
+        return std::pair(&account.saveData, &account.characters.front().saveData);
+    };
+    m_accounts->saveData.erase("initial points");
+    m_accounts->Find("player@sandbox.invalid")->characters.front().lastInstanceKey.map = 5;
+    (*getSaveData().first)["spent" + std::to_string(CHAR_STAT_REWARD_POINTS)] = std::to_string(SPENT_POINTS);
+    for (u32 i = 0; i < 2; ++i) {  // the second file is a new one
+        Restart();
+        const auto player = EnterMap("player"), newPlayer = EnterMap("friend");
+        EXPECT_EQ(GameGetAvailablePoints(player->player, CHAR_STAT_REWARD_POINTS), 8000 - SPENT_POINTS);
+        EXPECT_EQ(GameGetAvailablePoints(player->player, CHAR_STAT_FACTION_A), 7500u);
+        EXPECT_EQ(GameGetAvailablePoints(newPlayer->player, CHAR_STAT_REWARD_POINTS), 0u);
+    }
+}
+
+TEST_F(GuildServerTest, BotLeadsAgainWhenPlayerResigns) {
+    auto member = EnterMap("player"), founder = EnterMap("friend");
+    EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u);
+    const auto getLeader = [&] {
+        return m_game->states.Get<GameGuildRegistry>().Find(GAME_FIRST_GUILD_ID)->FindLeader()->displayName;
+    };
+    const auto lead = [&] {
+        member->Say(u"/rank 5");
+        EXPECT_EQ(member->ownGuild.guild, GAME_FIRST_GUILD_ID);
+        EXPECT_EQ(member->ownGuild.rank, u32{GUILD_LEADER});
+        EXPECT_EQ(member->GetRanks().at(u"Halle Wick"), u32{GUILD_OFFICER});
+    };
+    lead();
+    EXPECT_EQ(member->Request(GuildSetLeaderRequest{}, u"Tova Brask"), 0u);
+    EXPECT_EQ(getLeader(), u"Tova Brask");
+    for (const char16_t * const command : {u"/rank 3", u"/rank 0"}) {
+        lead();
+        member->Say(command);
+        EXPECT_EQ(getLeader(), u"Halle Wick");
+    }
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, member->GetName()), 0u);
+    EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(member->ownGuild.guild, founder->ownGuild.guild);
+    lead();
 }
 
 TEST_F(GuildServerTest, TownOwnerFollowsGuildChanges) {
     constexpr u32 FACTION_POINTS = 5000;
     auto leader = EnterMap("player");
+    leader->Say(u"/rank 5");
     m_game->Run([&] { GameGuildAddFactionPoints(leader->player, FACTION_POINTS); });
     BuyTabard(*leader);
     const TownOwnerMsg & town = leader->towns.at(u"Lamplighters");
@@ -296,11 +355,7 @@ TEST_F(GuildServerTest, TownOwnerFollowsGuildChanges) {
 // The two guilds that send automatic invitations may have been disbanded.
 TEST_F(GuildServerTest, ServersRunWithoutGuilds) {
     auto leader = EnterMap("player"), other = EnterMap("friend");
-    m_game->Run([&] {
-        ChatSay say = {};
-        GameCopyText(say.text, u"/rank 5");
-        other->Request(say);
-    });
+    for (GuildClient * client : {leader.get(), other.get()}) client->Say(u"/rank 5");
     EXPECT_EQ(leader->ownGuild.rank, u32{GUILD_LEADER}) << "leadership is kept";
     EXPECT_EQ(other->ownGuild.guild, 0u);
     const std::vector<GameGuildMember> members =
@@ -335,24 +390,21 @@ TEST_F(GuildServerTest, AutomaticInviteReturnsAfterLeavingGuild) {
 }
 
 TEST_F(GuildServerTest, NewCharactersGetNoInvitesAtFirst) {
-    const auto leader = EnterMap("player"), other = EnterMap("friend");
-    for (GuildClient * member : {leader.get(), other.get()})
-        for (const bool isNew : {true, false}) {
-            if (isNew) member->player.character->saveData.erase(SAVE_KEY_HAS_PLAYED);
-            member->invitations.clear();
-            m_game->Run([&] { PEER_GLDCLI.onMapLoaded(member->player); });
-            EXPECT_EQ(member->invitations.empty(), isNew) << member->ownGuild.rank;
-            member->player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";
-        }
+    const auto player = EnterMap("friend");
+    for (const bool isNew : {true, false}) {
+        if (isNew) player->player.character->saveData.erase(SAVE_KEY_HAS_PLAYED);
+        player->invitations.clear();
+        m_game->Run([&] { PEER_GLDCLI.onMapLoaded(player->player); });
+        EXPECT_EQ(player->invitations.empty(), isNew);
+        player->player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";
+    }
 }
 
 TEST_F(GuildServerTest, RankCommandKeepsOwnGuild) {
     auto founder = EnterMap("friend");
     EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u);
     for (const char16_t * const command : {u"/rank", u"/rank 0", u"/Rank 3"}) {
-        ChatSay say = {};
-        GameCopyText(say.text, command);
-        founder->Request(say);
+        founder->Say(command);
         EXPECT_EQ(founder->ownGuild.rank, u32{GUILD_LEADER});
         EXPECT_EQ(std::u16string_view(founder->guilds.at(founder->ownGuild.guild).name), u"Quay Cats");
     }
@@ -368,23 +420,20 @@ TEST_F(GuildServerTest, RankCommandKeepsOwnGuild) {
 }
 
 TEST_F(GuildServerTest, AllianceOffersReachOnlyMembers) {
-    auto member = EnterMap("friend");
-    const auto countOffers = [&] {
-        return std::ranges::count_if(member->invitations, [](const auto & entry) {
-            return entry.second.kind == GUILD_INVITE_ALLIANCE;
-        });
-    };
-    EXPECT_EQ(countOffers(), 0);
+    auto leader = EnterMap("player"), member = EnterMap("friend");
+    const auto countOffers = [&] { return member->CountInvitations(GUILD_INVITE_ALLIANCE); };
+    leader->Say(u"/rank 5");
+    leader->Say(u"/invitations");
+    EXPECT_EQ(countOffers(), 0u);
     EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(countOffers(), 1) << "a future leader can answer";
+    EXPECT_EQ(countOffers(), 1u) << "a future leader can answer";
     EXPECT_EQ(member->Request(GuildLeaveRequest{}), 0u);
-    EXPECT_EQ(countOffers(), 0);
+    EXPECT_EQ(countOffers(), 0u);
 
-    auto leader = EnterMap("player");
     leader->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, member->GetName());
     EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(leader->Request(GuildKickRequest{}, member->GetName()), 0u);
-    EXPECT_EQ(countOffers(), 0);
+    EXPECT_EQ(countOffers(), 0u);
     EXPECT_EQ(member->ownGuild.guild, 0u);
     EXPECT_NE(member->notice.find(leader->GetName() + u" has removed you"), std::u16string::npos);
     EXPECT_EQ(GetLastNews(GAME_FIRST_GUILD_ID), member->GetName() + u" was removed from the guild.");
@@ -401,6 +450,7 @@ TEST_F(GuildServerTest, DeclinedAutomaticInviteIsNotRepeated) {
 TEST_F(GuildServerTest, OfflineRankChangeIsReported) {
     auto leader = EnterMap("player"), member = EnterMap("friend");
     const std::u16string name = member->GetName();
+    leader->Say(u"/rank 5");
     EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     // Changes the last message on arrival.
     const auto isReported = [&](const char16_t * text, auto change) {
@@ -485,7 +535,7 @@ TEST_F(GuildServerTest, GuildsAreImportedFromOldData) {
         if (foundedText) saveData["guild founded"] = foundedText;
         return saveData;
     };
-    saveMembership("player", GUILD_OFFICER, nullptr);  // this leader had named a bot as the successor
+    saveMembership("player", GUILD_LEADER, nullptr);
     saveMembership("friend", GUILD_LEADER, "Quay Cats\nCATS")["guild cape"].assign(
         reinterpret_cast<const char *>(&tabard), sizeof(tabard));
     saveMembership("concise", GUILD_LEADER, "Quay Cats\nCATS");

@@ -840,7 +840,7 @@ TEST(ServerItems, UselessItemUseIsRefused) {
 }
 
 TEST(ServerItems, ArchiveUnlocksEachPvpUpgradeByItself) {
-    constexpr u32 POINTS = 5000;
+    constexpr u32 POINTS = 10000;
     Servers servers;
     ItemClient & client = *servers.clients[0];
     const auto findLockedUpgrades = [&] {

@@ -436,7 +436,7 @@ TEST_F(LoginServerTest, PaidGuildCapeIsShown) {
         m_peer->Game().SendWorld(&player);
     };
     m_peer->Run([&] {
-        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");  // leads a guild
+        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
         PeerAccount & memberAccount = *m_peer->Accounts().Find("friend@sandbox.invalid");
         GamePlayer creator, leader, member;
         enter(creator, account, account.characterInCreation, GAME_CREATION_MAP);
@@ -451,6 +451,9 @@ TEST_F(LoginServerTest, PaidGuildCapeIsShown) {
         enter(member, memberAccount, memberAccount.characters.front(), TOWN);
         EXPECT_EQ(displayFlags, ALL_FLAGS);
         EXPECT_EQ(capeVisibilities[member.agentId], 1u);
+        ChatSay command = {};
+        SetText(command.text, u"/rank 5");
+        SendToGame(m_peer->Game(), leader, command);
         m_peer->Game().Run([&] { EXPECT_EQ(GameGuildSetTabard(leader, {.emblem = 7}), 0u); });
         EXPECT_EQ(capeVisibilities[leader.agentId], 1u);
         m_peer->Game().Leave(&leader);

@@ -39,6 +39,7 @@ static std::vector<u8> GetScoreChart(TestPartyMember & teammate, u32 type = 0) {
 TEST(ServerMatches, ObserversSeeTheSameMatch) {
     PeerGame game;
     const auto player = EnterMap(game, {.name = u"Maren Tal"}, ARENA);
+    player->Say(u"/rank 3");
     PassTime(game, 500);
     const auto first = EnterMap(game, MakeObserver(u"Oda Fen"), ARENA);
     PassTime(game, 5000);
@@ -278,6 +279,7 @@ TEST(ServerMatches, NewMemberSeesTournamentRegistration) {
     };
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TIDETURN),
                member = EnterMap(game, {.name = u"Oda Fen"}, TIDETURN);
+    leader->Say(u"/rank 3");
     member->Join(*leader);
     leader->Send(PartyLock{});
     EXPECT_TRUE(leader->HasSeenNotice(u"Not everyone is ready."));

@@ -42,8 +42,7 @@ static u32 GetShownExperience(const GamePlayer & player) {
 
 // --- points
 
-// Characters start with some points of each kind. Levels give skill points, matches reward points, and monsters in
-// the southern world faction points.
+// Levels give skill points, matches reward points, and monsters in the southern world faction points.
 static std::string GetSpentKey(u32 stat) { return "spent" + std::to_string(stat); }
 static std::string GetEarnedKey(u32 stat) { return "earned" + std::to_string(stat); }
 static GameSaveData & GetSaveData(const GamePlayer & player, u32 stat) {
@@ -56,12 +55,10 @@ u32 GameGetSpentPoints(const GamePlayer & player, u32 stat) {
 }
 
 static u32 GetTotalPoints(const GamePlayer & player, u32 stat) {
-    constexpr u32 INITIAL_SKILL_POINTS = 4, INITIAL_REWARD_POINTS = 8000, INITIAL_FACTION_POINTS = 7500;
-    const u32 initialPoints = stat == CHAR_STAT_SKILL_POINTS ? INITIAL_SKILL_POINTS + GetUncappedLevel(player)
-                              : stat == CHAR_STAT_REWARD_POINTS ? INITIAL_REWARD_POINTS
-                              : stat == CHAR_STAT_FACTION_A     ? INITIAL_FACTION_POINTS
-                                                                : 0;
-    return initialPoints + GameGetSavedNumber(GetSaveData(player, stat), GetEarnedKey(stat));
+    constexpr u32 INITIAL_SKILL_POINTS = 4;
+    const u32 levelPoints =
+        stat == CHAR_STAT_SKILL_POINTS ? INITIAL_SKILL_POINTS + GetUncappedLevel(player) : 0;
+    return levelPoints + GameGetSavedNumber(GetSaveData(player, stat), GetEarnedKey(stat));
 }
 
 u32 GameGetAvailablePoints(const GamePlayer & player, u32 stat) {
@@ -187,6 +184,13 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 static void RunExperienceCommand(GamePlayer & player, const std::string & amount) {
     GameGainExperience(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 1000000)));
 }
-static const GameCommand COMMANDS[] = {{"experience", "AMOUNT: gives you experience", RunExperienceCommand}};
+static void RunPointsCommand(GamePlayer & player, const std::string & amount) {
+    for (const u32 stat : {CHAR_STAT_REWARD_POINTS, CHAR_STAT_FACTION_A})
+        GameEarnPoints(player, stat,
+                       static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, int{MAX_POINTS})));
+}
+static const GameCommand COMMANDS[] = {
+    {"experience", "AMOUNT: gives you experience", RunExperienceCommand},
+    {"points", "AMOUNT: gives you reward points and faction points, up to 10,000", RunPointsCommand}};
 const PeerTopic PEER_CHCLISTAT = {
     .commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onDeath = OnDeath, .onTick = OnTick};

@@ -24,6 +24,10 @@ GameGuildMember * GameGuild::FindMember(const std::string & account) {
 GameGuildMember * GameGuild::FindLeader() {
     return FindIn(members, [](const auto & candidate) { return candidate.rank == GUILD_LEADER; });
 }
+GameGuildMember * GameGuild::FindHighestMember() {
+    const auto highest = std::ranges::max_element(members, {}, &GameGuildMember::rank);
+    return highest == members.end() || highest->rank < GUILD_MEMBER ? nullptr : &*highest;
+}
 
 const GameAllianceInvitation * GameGuild::FindAllianceInvitation(u32 guildId) const {
     return FindIn(allianceInvitations,
@@ -72,7 +76,7 @@ static void AddBotMembers(GameGuild & guild, u32 * lastEntryId) {
         u32 rank, status, minutesOffline, daysInGuild;
         const char16_t * note;
     } BOTS[] = {
-        {u"Halle Wick", u"Halle Wick", GUILD_OFFICER, FRIEND_ONLINE, 0, 420, u""},
+        {u"Halle Wick", u"Halle Wick", GUILD_LEADER, FRIEND_ONLINE, 0, 420, u""},
         {u"Corvin Dace", u"Corvin Dace", GUILD_OFFICER, FRIEND_OFFLINE, 34, 388, u""},
         {u"Tova Brask", u"Tova the Younger", GUILD_MEMBER, FRIEND_AWAY, 0, 201, u""},
         {u"Oswin Tarr", u"Oswin Tarr", GUILD_MEMBER, FRIEND_OFFLINE, 200, 150,
@@ -148,8 +152,6 @@ GameGuildRegistry::GameGuildRegistry() {
     Find(u"Weir Wardens")
         ->allianceInvitations.push_back(
             {++lastEntryId, guilds.front().id, u"Halle Wick", now - 3 * GAME_DAY});
-    guilds.front().allianceInvitations.push_back(
-        {++lastEntryId, guilds.back().id, GAME_BOT_GUILD_LEADER, now - GAME_DAY});
 }
 
 u32 GameGuildFindByHallKey(PeerGame & game, const NetKey & key) {
@@ -177,16 +179,17 @@ static void ImportOldMembership(GameGuildRegistry & registry, PeerAccount & acco
         return found == saveData->end() ? std::u16string()
                                         : std::u16string(found->second.begin(), found->second.end());
     };
-    const bool isDefaultLeader = account.email == "player@sandbox.invalid";
+    const bool isDefaultMember = account.email == "player@sandbox.invalid";
     u32 rank = saveData->contains(KEY_RANK) ? GameGetSavedNumber(*saveData, KEY_RANK)
-               : isDefaultLeader            ? u32{GUILD_LEADER}
+               : isDefaultMember            ? u32{GUILD_MEMBER}
                                             : 0;
     if (rank < GUILD_MEMBER || rank >= GUILD_RANKS) return;
     const std::u16string foundedText = getText(KEY_FOUNDED_GUILD);  // name, line break, tag
     const std::u16string name = foundedText.substr(0, foundedText.find(u'\n'));
     GameGuild * guild = name.empty() ? &registry.guilds.front() : registry.Find(name);
     if (!guild) guild = &registry.Create(name, foundedText.substr(name.size() + 1));
-    if (rank == GUILD_LEADER && guild->FindLeader()) rank = GUILD_OFFICER;
+    if (GameGuildMember * const leader = guild->FindLeader(); leader && rank == GUILD_LEADER)
+        (leader->account.empty() ? leader->rank : rank) = GUILD_OFFICER;  // players replace bots
     if (const auto savedTabard = saveData->find(KEY_TABARD);
         savedTabard != saveData->end() && savedTabard->second.size() == sizeof(GuildTabard)) {
         std::memcpy(&guild->tabard, savedTabard->second.data(), sizeof(GuildTabard));
@@ -204,15 +207,6 @@ static void ImportOldMembership(GameGuildRegistry & registry, PeerAccount & acco
     for (const PeerCharacter & character : account.characters)
         guild->factionPoints +=
             GameGetSavedNumber(character.saveData, "spent" + std::to_string(CHAR_STAT_FACTION_A));
-}
-
-// Makes a player the leader if the guild has none, because older versions could name a bot.
-static void EnsureLeader(GameGuild & guild) {
-    GameGuildMember * highestMember = nullptr;
-    for (GameGuildMember & member : guild.members)
-        if (!member.account.empty() && (!highestMember || member.rank > highestMember->rank))
-            highestMember = &member;
-    if (highestMember && !guild.FindLeader()) highestMember->rank = GUILD_LEADER;
 }
 
 void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts) {
@@ -234,7 +228,8 @@ void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts) {
         return void(registry = std::move(loadedRegistry));
     }
     for (PeerAccount & account : accounts.All()) ImportOldMembership(registry, account);
-    for (GameGuild & guild : registry.guilds) EnsureLeader(guild);
+    for (GameGuild & guild : registry.guilds)
+        if (GameGuildMember * const leader = guild.FindHighestMember()) leader->rank = GUILD_LEADER;
 }
 void GameSaveGuilds(PeerGame & game, PeerAccounts & accounts) {
     Serializer guildSerializer;

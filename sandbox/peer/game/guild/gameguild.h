@@ -1,7 +1,7 @@
 // gameguild.h - guilds and alliances. They are saved in the accounts' file.
 //
-// The first guild, the Lamplighters, has bots as members and allies, and invites all players without a guild. Each
-// guild leads its own alliance until it joins another one. Requests return a GuildResult, 0 on success.
+// The first guild, the Lamplighters, has bots as leader, members and allies, and invites all players without a guild.
+// Each guild leads its own alliance until it joins another one. Requests return a GuildResult, 0 on success.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/friend/friend.h"
@@ -70,6 +70,8 @@ struct GameGuild {
     // A player who is a member or invited, or null.
     GameGuildMember * FindMember(const std::string & account);
     GameGuildMember * FindLeader();  // null if there is none
+    // The leader; if there is none, the first member with the highest rank. Null if players are only invited.
+    GameGuildMember * FindHighestMember();
     const GameAllianceInvitation *
     FindAllianceInvitation(u32 guildId) const;  // the invitation from this guild, or null
 

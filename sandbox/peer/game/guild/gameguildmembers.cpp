@@ -206,11 +206,6 @@ static void SendInvitation(GamePlayer & player, const GameAllianceInvitation & i
                        invitation.time);
 }
 
-// Automatic invitations wait until the player's second map, because new players have enough to read.
-static bool HasPlayedBefore(const GamePlayer & player) {
-    return player.character->saveData.contains(SAVE_KEY_HAS_PLAYED);
-}
-
 static void SendGuildState(GamePlayer & player) {
     const GameGuild * const guild = FindGuild(player);
     if (!guild) return SendOwnGuild(player);
@@ -221,8 +216,7 @@ static void SendGuildState(GamePlayer & player) {
     SendMessageOfTheDay(player, *guild);
     for (const GameGuildHistoryEntry & entry : guild->history) SendHistoryEntry(player, entry);
     for (const GameAllianceInvitation & invitation : guild->allianceInvitations)
-        if (invitation.inviter != GAME_BOT_GUILD_LEADER || HasPlayedBefore(player))
-            SendInvitation(player, invitation);
+        SendInvitation(player, invitation);
 }
 
 // Sends the tabard of an agent to one viewer.
@@ -335,19 +329,22 @@ static void JoinGuild(GamePlayer & player, GameGuild & guild, u32 rank, const st
 // Save data of an account: sends no further invitations.
 static constexpr char SAVE_KEY_DECLINED_INVITE[] = "declines guilds";
 
-// Invites players without a guild to the Lamplighters, and everybody to visit another guild.
-static void SendAutomaticInvites(GamePlayer & player) {
+// Automatic invitations wait until the player's second map, because new players have enough to read.
+static bool HasPlayedBefore(const GamePlayer & player) {
+    return player.character->saveData.contains(SAVE_KEY_HAS_PLAYED);
+}
+
+static void InviteAutomatically(GamePlayer & player, GameGuild & guild, u32 rank, const char16_t * inviter) {
     const std::string account = GetAccountName(player);
+    if (!guild.FindMember(account))
+        AddMember(guild, account, player.character->name, rank, inviter).isAutomaticInvite = true;
+}
+static void InviteToFirstGuild(GamePlayer & player) {
+    GameGuild * const firstGuild = FindFirstGuild();
     const bool hasDeclined = player.account && player.account->saveData.contains(SAVE_KEY_DECLINED_INVITE);
-    const auto invite = [&](GameGuild & guild, u32 rank, const char16_t * inviter) {
-        if (!guild.FindMember(account))
-            AddMember(guild, account, player.character->name, rank, inviter).isAutomaticInvite = true;
-    };
-    if (!GetGuildRegistry().autoInvitedAccounts.insert(account).second) return;
-    if (GameGuild * const firstGuild = FindFirstGuild(); firstGuild && !FindGuild(player) && !hasDeclined)
-        invite(*firstGuild, GUILD_INVITED, u"Halle Wick");
-    if (GameGuild * const botGuild = GetGuildRegistry().Find(GAME_BOT_GUILD))
-        invite(*botGuild, GUILD_GUEST, GAME_BOT_GUILD_LEADER);
+    if (!GetGuildRegistry().autoInvitedAccounts.insert(GetAccountName(player)).second) return;
+    if (firstGuild && !FindGuild(player) && !hasDeclined)
+        InviteAutomatically(player, *firstGuild, GUILD_INVITED, u"Halle Wick");
 }
 static void EndExpiredVisits() {
     for (GameGuild & guild : GetGuildRegistry().guilds)
@@ -395,11 +392,8 @@ static void SendBanners(GamePlayer & player) {
 
 static void OnMapLoaded(GamePlayer & player) {
     if (player.isBot) return;
-    GameGuild * const firstGuild = FindFirstGuild();
     EndExpiredVisits();
-    if (!player.account && firstGuild && !firstGuild->FindLeader())
-        AddMember(*firstGuild, GetAccountName(player), player.character->name, GUILD_LEADER);
-    if (HasPlayedBefore(player)) SendAutomaticInvites(player);
+    if (HasPlayedBefore(player)) InviteToFirstGuild(player);
     SendGuildState(player);
     SendTextIfRankChanged(player);
     SendBanners(player);
@@ -464,6 +458,18 @@ u32 GameGuildCreate(GamePlayer & player, const char16_t * name, const char16_t *
     return VENDOR_SUCCESS;
 }
 
+// A guild of bots offers an alliance, if it has not done so yet.
+static void ProposeAlliance(GameGuild & guild) {
+    const GameGuild * const botGuild = GetGuildRegistry().Find(GAME_BOT_GUILD);
+    if (!botGuild || botGuild->allianceLeaderId == guild.allianceLeaderId ||
+        guild.FindAllianceInvitation(botGuild->id))
+        return;
+    guild.allianceInvitations.push_back(
+        {++GetGuildRegistry().lastEntryId, botGuild->id, GAME_BOT_GUILD_LEADER, TimeGetRealTime()});
+    ForEachOnlineMember(
+        guild, [&](GamePlayer & member) { SendInvitation(member, guild.allianceInvitations.back()); });
+}
+
 // The guild hall comes with the first tabard. Then a guild of bots also offers an alliance.
 u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
     GameGuild * const guild = FindGuild(player);
@@ -472,13 +478,7 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
     guild->tabard = tabard;
     if (guild->status < GUILD_STATUS_HALL) {
         guild->status = GUILD_STATUS_HALL;
-        if (const GameGuild * const botGuild = GetGuildRegistry().Find(GAME_BOT_GUILD)) {
-            guild->allianceInvitations.push_back(
-                {++GetGuildRegistry().lastEntryId, botGuild->id, GAME_BOT_GUILD_LEADER, TimeGetRealTime()});
-            ForEachOnlineMember(*guild, [&](GamePlayer & member) {
-                SendInvitation(member, guild->allianceInvitations.back());
-            });
-        }
+        ProposeAlliance(*guild);
     }
     ForEachPlayer([&](GamePlayer & viewer) {
         SendGuild(viewer, *guild);
@@ -579,16 +579,11 @@ static void OnKick(GamePlayer & player, const GuildKickRequest & request) {
 static void OnCancelMemberInvite(GamePlayer & player, const GuildCancelMemberInviteRequest & request) {
     ExpelMember(player, request.transaction, request.name);
 }
-// Bots cannot lead a guild, because they could never resign.
 static void OnSetLeader(GamePlayer & player, const GuildSetLeaderRequest & request) {
     ChangeMember(player, request.transaction, request.name, GUILD_LEADER,
                  [&](GameGuildMember & member) -> u32 {
                      GameGuild & guild = *FindGuild(player);
-                     if (member.account.empty() && guild.id == GAME_FIRST_GUILD_ID)
-                         GameSendSystemText(player, "Nobody can replace you as leader of the Lamplighters. "
-                                                    "To leave them anyway, type /rank 0");
-                     if (member.rank < GUILD_MEMBER || member.account.empty())
-                         return GUILD_RESULT_TARGET_RANK_TOO_HIGH;
+                     if (member.rank < GUILD_MEMBER) return GUILD_RESULT_TARGET_RANK_TOO_HIGH;
                      SetRank(guild, *guild.FindLeader(), GUILD_OFFICER);
                      member.rank = GUILD_LEADER;
                      AddHistoryEntry(guild, member.displayName + u" is the new guild leader.");
@@ -862,9 +857,28 @@ static void RunRankCommand(GamePlayer & player, const std::string & arguments) {
         const auto isFullMember = [](const GameGuildMember & member) { return member.rank >= GUILD_MEMBER; };
         if (guild != firstGuild && std::ranges::none_of(guild->members, isFullMember)) DisbandGuild(*guild);
     }
-    if (rank < GUILD_MEMBER) return;
-    if (!FindGuild(player)) return JoinGuild(player, *firstGuild, rank);
-    SetRank(*firstGuild, *firstGuild->FindMember(GetAccountName(player)), rank);
+    if (rank >= GUILD_MEMBER) {
+        const bool isNewMember = !FindGuild(player);
+        if (isNewMember) JoinGuild(player, *firstGuild, GUILD_MEMBER);
+        if (!isNewMember || rank != GUILD_MEMBER)
+            SetRank(*firstGuild, *firstGuild->FindMember(GetAccountName(player)), rank);
+    }
+    // A bot leads again when the player has resigned.
+    if (GameGuildMember * const successor = firstGuild->FindHighestMember();
+        successor && successor->rank != GUILD_LEADER)
+        SetRank(*firstGuild, *successor, GUILD_LEADER);
+}
+static void RunInvitationsCommand(GamePlayer & player, const std::string &) {
+    const auto invite = [&](GameGuild * guild, u32 rank, const char16_t * inviter) {
+        if (!guild) return;
+        InviteAutomatically(player, *guild, rank, inviter);
+        SendInvitation(player, *guild, *guild->FindMember(GetAccountName(player)));
+    };
+    invite(GetGuildRegistry().Find(GAME_BOT_GUILD), GUILD_GUEST, GAME_BOT_GUILD_LEADER);
+    if (GameGuild * const ownGuild = FindGuild(player))
+        ProposeAlliance(*ownGuild);
+    else
+        invite(FindFirstGuild(), GUILD_INVITED, u"Halle Wick");
 }
 static void RunHallCommand(GamePlayer & player, const std::string & argument) {
     GameGuild * const guild = FindGuild(player);
@@ -893,6 +907,7 @@ static const GameCommand COMMANDS[] = {
      "RANK: moves you to the Lamplighters, as a member (3), an officer (4) or their leader (5); 0: leaves "
      "them",
      RunRankCommand},
+    {"invitations", "invites you to visit a guild, and your own guild to an alliance", RunInvitationsCommand},
     {"hall", "gives your guild a hall; 0: removes it", RunHallCommand},
     {"comrade", "logs a member of the Lamplighters in or out", RunComradeCommand}};
 const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,

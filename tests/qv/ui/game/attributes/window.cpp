@@ -14,6 +14,7 @@ TEST(CharacterWindow, ClickDisplaysAndHidesTitle) {
         player.Wait(300);
     };
     sendCommand(u"/experience 1200");
+    sendCommand(u"/points 800");
     ASSERT_TRUE(GmViewOpenWindow(view, GM_WINDOW_ATTRIBUTES));
     player.WaitUntil([&] { return player.CanSee("Reward points"); });
     EXPECT_TRUE(player.CanSee("The Free Harbours")) << "points with one faction make all factions visible";

@@ -33,6 +33,7 @@ protected:
     GuildWindowTest() {
         s_gold = 5000;
         m_harness.ServerPlayer().hasLoadedMap = true;  // so that guild members see the character online
+        m_harness.SendCommand("rank 5");
         GmContextCreate();
         m_window = FrameCreate(FRAME_ROOT, 0, 1, GuildWindowProc);
         FrameSetRect(m_window, {100, 60}, {500, 440});
@@ -203,13 +204,14 @@ TEST_F(GuildWindowTest, TravelButtonIsEnabledAgainAfterFailure) {
     EXPECT_TRUE(FrameIsEnabled(travelButton));
 }
 
-TEST_F(GuildWindowTest, LeadershipNeedsAnotherExistingAccount) {
+TEST_F(GuildWindowTest, LeadershipNeedsAnotherMember) {
     const std::u16string ownName = m_harness.ServerPlayer().character->name;
-    for (const char16_t * memberName : {ownName.c_str(), u"Tova Brask"}) {  // no account plays this member
+    for (const char16_t * memberName : {ownName.c_str(), u"Tova Brask"}) {
+        EXPECT_EQ(GuildCliGetPlayerRank(), u32{GUILD_LEADER});
         GuildRequestStart(GUILD_SET_LEADER, memberName);
         m_harness.AnswerRequests();
-        EXPECT_EQ(GuildCliGetPlayerRank(), u32{GUILD_LEADER});
     }
+    EXPECT_EQ(GuildCliGetPlayerRank(), u32{GUILD_OFFICER});
 }
 
 TEST_F(GuildWindowTest, OfficerEditsMessageOfTheDay) {

@@ -91,6 +91,7 @@ TEST_F(ServicesTest, UnlockedContentIsNotSoldAgain) {
     };
     constexpr u32 OWNED_HERO = 1, NEW_HERO = 4;
     harness.ServerPlayer().hasLoadedMap = true;
+    harness.SendCommand("points 8000");
     harness.Game().Run([&] { GameGainHero(harness.ServerPlayer(), OWNED_HERO); });
     OpenMerchant(PEER_CHCLISERVICE, "1");
     const FrameId skillTab = GetTab(0), itemTab = GetTab(1), heroTab = GetTab(2);
@@ -180,6 +181,7 @@ TEST_F(ServicesTest, DoubleClickBuysGuildCapeOnce) {
         EXIT
     };
     harness.ServerPlayer().hasLoadedMap = true;
+    harness.SendCommand("rank 5");
     StartOpeningMerchant(PEER_CHCLISERVICE, "2");
     const FrameId buyButton = FrameGetChild(GetTab(0), BUY_BUTTON);
     const u32 initialGold = ItemCliGetGold();
@@ -230,6 +232,7 @@ TEST_F(ServicesTest, DonatingFactionPointsNeedsTypedName) {
     };
     CharGetState().players[MissionCliGetPlayerId()].charName = u"Rill Ode";
     harness.ServerPlayer().hasLoadedMap = true;
+    harness.SendCommand("points 7500");
     harness.SendCommand("rank 5");
     harness.Game().Run([&] { GameGuildChooseFaction(harness.ServerPlayer(), 0); });
     OpenMerchant(PEER_CHCLISERVICE, "4");
@@ -254,6 +257,7 @@ TEST_F(ServicesTest, DonatingFactionPointsNeedsTypedName) {
 
 TEST_F(ServicesTest, GuildHallServiceIsBoughtOnce) {
     constexpr u32 BUY_BUTTON = 1, PRICE = 10000;  // of the first service
+    harness.SendCommand("rank 5");
     for (const bool hasHall : {false, true}) {
         harness.SendCommand(hasHall ? "hall 1" : "hall 0");
         StartOpeningMerchant(PEER_CHCLISERVICE, "2");
