@@ -463,6 +463,26 @@ TEST(ServerParties, StrangersLeaveGroupsAlone) {
     EXPECT_TRUE(guest->HasSeenNotice(u"Maren Tal invites you"));
 }
 
+TEST(ServerParties, StrangersAnnounceThatTheyStay) {
+    constexpr u32 INVITE_DELAY_MS = 22000;
+    PeerGame game;
+    const auto guest = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
+    PassTime(game, INVITE_DELAY_MS);
+    ASSERT_EQ(guest->GetReceived<PartyInviteMsg>().size(), 1u);
+    const auto takeLines = [&] {
+        const auto lines = guest->GetReceived<ChatPlayerMsg>();
+        guest->ClearReceived();
+        return lines;
+    };
+    guest->Send(PartyAcceptInvite{.party = guest->GetReceived<PartyInviteMsg>()[0].party});
+    const auto greeting = takeLines();
+    TravelWithParty(game, guest->GetParty(), WILDS);
+    const auto farewell = takeLines();
+    ASSERT_TRUE(greeting.size() == 1 && farewell.size() == 1);
+    for (const auto & line : {greeting[0], farewell[0]})
+        EXPECT_NE(std::u16string_view(line.text).find(u"expected elsewhere"), std::u16string_view::npos);
+}
+
 // Once per session, and never again after the player has declined.
 TEST(ServerParties, StrangersDoNotRepeatInvitations) {
     constexpr u32 INVITE_DELAY_MS = 22000;

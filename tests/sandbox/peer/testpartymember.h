@@ -35,7 +35,8 @@ public:
                           ChatNoticeMsg, ChatAgentMsg, TeamPartyMsg, ScoreSamplesMsg, ScoreTimerMsg,
                           StatusTitleMsg, ObserveGameMsg, TournamentMsg, TournamentPartyMsg, ObjectiveMsg,
                           CinematicStopMsg, MapPingMsg, StatusClockMsg, StatusWaitMsg, AgentServerEventMsg,
-                          PartyBattleListMsg, PartyBattleMsg, RewardMsg, CharEquippedMsg, GuildMsg>();
+                          PartyBattleListMsg, PartyBattleMsg, RewardMsg, CharEquippedMsg, GuildMsg,
+                          ChatPlayerMsg>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_received.push_back(message);
         };

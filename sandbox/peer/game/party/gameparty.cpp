@@ -919,6 +919,21 @@ static void SayToTeam(GamePlayer & player, const char16_t * text) {
     GameSendToTeam(player, msg);
 }
 
+static bool IsStranger(const GamePlayer & player) {
+    return std::ranges::any_of(GetPartyRegistry(*player.instance).strangers,
+                               [&](const GameBot & bot) { return &bot.player == &player; });
+}
+static constexpr char16_t STRANGERS_FAREWELL[] = u"We're expected elsewhere. Farewell, and mind the wolves!";
+// Bots stay in town. The first stranger speaks for both.
+static void SayFarewell(const GameParty & party) {
+    const auto firstStranger =
+        std::ranges::find_if(party.players, [](const GamePlayer * player) { return IsStranger(*player); });
+    if (firstStranger != party.players.end()) SayToTeam(**firstStranger, STRANGERS_FAREWELL);
+    for (GamePlayer * player : party.players)
+        if (player->isBot && !IsStranger(*player))
+            SayToTeam(*player, u"Go without me. I have something to do here.");
+}
+
 // The destination is chosen for the first player, and applies to all, including those who are still loading this map.
 // Members who arrive here later follow the group.
 void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arrivalPortalMap,
@@ -938,11 +953,9 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arriva
         party.partyGroup->mode = party.state & PARTY_IS_HARD_MODE;
         CreateDepartedGroup(*party.partyGroup, instanceKey, arrivalPortalMap);
     }
+    if (!isRefused) SayFarewell(party);
     for (GamePlayer * player : players) {
-        if (player->isBot) {
-            SayToTeam(*player, u"Go without me. I have something to do here.");
-            continue;
-        }
+        if (player->isBot) continue;
         if (!player->peer || (!player->hasLoadedMap && reason == GAME_MISSION_OVER)) continue;
         player->isTravelling = true;
         // Sends the reason to the player.
@@ -1004,10 +1017,7 @@ static void InvitePlayer(GamePlayer & leader, GamePlayer & guest) {
     if (GameIsIgnored(guestLeader, leader)) return;  // the client ignores the invitation
     GameSendSystemText(guestLeader, leader.character->name + u" invites you to join their party.");
     if (!leader.isBot) RemoveStrangersInvite(*guestParty);
-    const bool isStranger =
-        std::ranges::any_of(GetPartyRegistry(instance).strangers,
-                            [&](const GameBot & bot) { return &bot.player == &guestLeader; });
-    if (guestLeader.isBot) ReplyAsBot(guestLeader, party->id, !isStranger);
+    if (guestLeader.isBot) ReplyAsBot(guestLeader, party->id, !IsStranger(guestLeader));
 }
 
 static void OnInvitePlayer(GamePlayer & player, const PartyInvitePlayer & request) {
@@ -1052,7 +1062,7 @@ static void RemoveStrangersFromParty(GameInstance & instance) {
                &secondStranger = GetPartyRegistry(instance).strangers[1].player;
     const GameParty * const party = GameGetParty(firstStranger);
     if (!party || party->players.size() <= STRANGER_COUNT) return;
-    SayToTeam(firstStranger, u"We're expected elsewhere. Farewell, and mind the wolves!");
+    SayToTeam(firstStranger, STRANGERS_FAREWELL);
     MoveToParty(firstStranger, CreateParty(instance));
     if (GameGetParty(secondStranger) == party) MoveToParty(secondStranger, *GameGetParty(firstStranger));
 }
@@ -1070,8 +1080,10 @@ static void OnAcceptInvite(GamePlayer & player, const PartyAcceptInvite & reques
     constexpr u32 STRANGERS_STAY_MS = 60000;
     GameInstance & instance = *player.instance;
     GamePartyMerge(*ownParty, *otherParty);
-    if (GameGetParty(GetPartyRegistry(instance).strangers[0].player) == otherParty)
-        GameRunAfter(instance, STRANGERS_STAY_MS, [&instance] { RemoveStrangersFromParty(instance); });
+    GamePlayer & firstStranger = GetPartyRegistry(instance).strangers[0].player;
+    if (GameGetParty(firstStranger) != otherParty) return;
+    SayToTeam(firstStranger, u"Good to meet you! We only have a minute, then we're expected elsewhere.");
+    GameRunAfter(instance, STRANGERS_STAY_MS, [&instance] { RemoveStrangersFromParty(instance); });
 }
 static void DeclineInvite(GamePlayer & guest, u32 fromId) {
     const GameParty * const ownParty = GameGetParty(guest);
