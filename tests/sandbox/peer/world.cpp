@@ -12,7 +12,9 @@
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliprogress.h"
+#include "qv/state/msg/chcliservice.h"
 #include "qv/state/msg/chcliskill.h"
+#include "qv/state/msg/chclivendor.h"
 #include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itclibook.h"
@@ -1239,6 +1241,33 @@ TEST(ServerWorld, TownBotStopsTalking) {
     const auto lines = CollectMessages<ChatPlayerMsg>(game, client, [&] { PassTime(game, LONG_MS); });
     ASSERT_FALSE(lines.empty());
     EXPECT_LE(lines.size(), 3u);
+}
+
+TEST(ServerWorld, TownBotsBeginWithDifferentLines) {
+    constexpr u32 FIRST_LINE_MS = 60000;
+    PeerGame game;
+    std::set<std::u16string> firstLines;
+    for (const u32 town : {HOLLOW_QUAY, AMBER_STAIR, CURLEW_SOUND}) {
+        TestPlayer client(game, u"Maren Tal", town);
+        const auto lines =
+            CollectMessages<ChatPlayerMsg>(game, client, [&] { PassTime(game, FIRST_LINE_MS); });
+        ASSERT_EQ(lines.size(), 1u);
+        EXPECT_TRUE(firstLines.insert(lines[0].text).second) << town;
+    }
+}
+
+TEST(ServerWorld, ClerkOffersCapeToNewGuild) {
+    PeerGame game;
+    TestPlayer founder(game, u"Maren Tal", HOLLOW_QUAY);
+    GuildRegister request = {.gold = 100};
+    GameCopyText(request.name, u"Quay Cats");
+    GameCopyText(request.tag, u"CATS");
+    founder.Say(u"/service 2");
+    EXPECT_EQ(CollectMessages<DialogMsg>(game, founder, [&] { founder.Send(request); }).size(), 1u);
+    const auto offers =
+        CollectMessages<ServiceOfferMsg>(game, founder, [&] { founder.Send(DialogAnswer{.answer = 1}); });
+    ASSERT_EQ(offers.size(), 1u);
+    EXPECT_EQ(offers[0].service, u32{SERVICE_GUILD_TABARD});
 }
 
 // Pages of books are only found in chests.

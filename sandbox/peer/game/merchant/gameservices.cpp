@@ -244,8 +244,8 @@ static void OnUnlockUpgrade(GamePlayer & player, const ServiceTransact & request
 
 // --- guild services
 
-template <class TryDeliver>
-static void SellService(GamePlayer & player, u32 service, u32 expectedPrice, u32 price,
+template <class TryDeliver>  // returns whether the service was sold
+static bool SellService(GamePlayer & player, u32 service, u32 expectedPrice, u32 price,
                         const TryDeliver & tryDeliver) {
     const u32 gold = GameGetInventory(player).gold;
     u32 error = !GameIsServiceAvailable(player, service) ? VENDOR_TOO_FAR
@@ -255,10 +255,24 @@ static void SellService(GamePlayer & player, u32 service, u32 expectedPrice, u32
     if (!error) error = tryDeliver();
     if (!error) GameSetGold(player, gold - price);
     SendResult(player, service, error);
+    return !error;
 }
+constexpr char16_t GUILD_CLERK_TITLE[] = u"Guilds";
 static void OnRegisterGuild(GamePlayer & player, const GuildRegister & request) {
-    SellService(player, SERVICE_GUILD_REGISTER, request.gold, GUILD_PRICE,
-                [&] { return GameGuildCreate(player, request.name, request.tag); });
+    const bool isFounded = SellService(player, SERVICE_GUILD_REGISTER, request.gold, GUILD_PRICE,
+                                       [&] { return GameGuildCreate(player, request.name, request.tag); });
+    const GameAgent * const clerk = FindByJobTitle(player, GUILD_CLERK_TITLE);
+    if (!isFounded || !clerk) return;
+    GameShowDialog(
+        player, *clerk,
+        "Your guild is in my register. I also sell capes with a guild's emblem. The first one comes "
+        "with a guild hall.",
+        {{DIALOG_GUILD, "Show me the capes.",
+          [](GamePlayer & founder, GameAgent & self) {
+              GameCloseDialog(founder);
+              self.onTalk(founder, self);
+          }},
+         {DIALOG_BYE, "Not now."}});
 }
 static void OnSetTabard(GamePlayer & player, const GuildSetTabard & request) {
     SellService(player, SERVICE_GUILD_TABARD, request.gold, TABARD_PRICE,
@@ -313,7 +327,7 @@ static void OnSetName(GamePlayer & player, const AccountSetName & request) {
 static constexpr GameMerchant MERCHANTS[] = {
     {PLACE_TRAINER, CLASS_TOWNSMAN, u"Aldis Thorne", TRAINER_TITLE, OfferTraining},
     {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", OfferUnlocks},
-    {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", OfferGuildServices},
+    {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", GUILD_CLERK_TITLE, OfferGuildServices},
     {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names and scrolls", OfferNameAndScrolls},
     {PLACE_TAILOR, CLASS_TOWNSMAN, u"Envoy Corso Brand", ENVOY_TITLE, OfferFactionServices}};
 

@@ -437,6 +437,11 @@ struct TownBot : GameBot {
 
     u32 nextWalkMs = 0, nextLineMs = 0, lineCount = 0;
 };
+struct TownBotLines {  // of the whole game, so that the next town's bot begins with another line
+    static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
+
+    u32 nextLine = 0;
+};
 template <class Record>
 static PeerMessage ToPeerMessage(const Record & record) {
     PeerMessage message;
@@ -476,8 +481,10 @@ void GameTownBotTick(GameInstance & instance) {
         &bot.player, ToPeerMessage(CharMoveTo{
                          .position = FindWandererPosition(instance, MAX_OFFSET, GAME_AHEAD_OF_ARRIVALS)}));
     if (bot.lineCount == ArrayLength(LINES) || TimeIsBefore(nowMs, bot.nextLineMs)) return;
+    ++bot.lineCount;
     bot.nextLineMs = nowMs + LINE_INTERVAL_MS;
     ChatSay request = {};
-    GameCopyText(request.text, LINES[bot.lineCount++]);
+    GameCopyText(request.text,
+                 LINES[GetPeerGame()->states.Get<TownBotLines>().nextLine++ % ArrayLength(LINES)]);
     GetPeerGame()->Receive(&bot.player, ToPeerMessage(request));
 }
