@@ -85,11 +85,11 @@ GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap) {
 }
 
 u32 GameGetPortalDestination(const GamePlayer & player, const GamePortal & portal) {
-    const u32 homeMap = GameGetSavedNumber(player.character->saveData, SAVE_KEY_HOME_MAP);
-    const auto leadsHere = [&](const GamePortal & homePortal) {
-        return homePortal.radius > 0 && homePortal.map == player.instance->key.map;
+    const u32 lastTown = GameGetSavedNumber(player.character->saveData, SAVE_KEY_LAST_TOWN);
+    const auto leadsHere = [&](const GamePortal & townPortal) {
+        return townPortal.radius > 0 && townPortal.map == player.instance->key.map;
     };
-    return std::ranges::any_of(GameGetMap(homeMap).portals, leadsHere) ? homeMap : portal.map;
+    return std::ranges::any_of(GameGetMap(lastTown).portals, leadsHere) ? lastTown : portal.map;
 }
 
 // --- prepared maps

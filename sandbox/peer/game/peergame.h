@@ -102,6 +102,7 @@ inline u32 GameGetSavedNumber(const GameSaveData & saveData, const std::string &
 constexpr char SAVE_KEY_HAS_PLAYED[] = "seen";  // the character has been in the game
 // A character's last map, without guild halls, matches and missions. New characters have the town of their chapter.
 constexpr char SAVE_KEY_HOME_MAP[] = "home";
+constexpr char SAVE_KEY_LAST_TOWN[] = "town";       // where roads lead back to, without guild halls
 constexpr char SAVE_KEY_IS_OBSERVER[] = "watches";  // the character observes a match
 constexpr char SAVE_KEY_IS_PVP[] = "matches";       // the character was created only for PvP
 

@@ -510,23 +510,26 @@ void Peer::OnEnterRequest(PeerClient & client, const GameEnterRequest & request)
     player.previousMap = ticket->character->lastInstanceKey.map;
     player.arrivalPortalMap = ticket->arrivalPortalMap;
     ticket->wasUsed = true;
+    GameSaveData & saveData = player.character->saveData;
+    if (ticket->instanceKey.map < MAP_COUNT && GameIsPublicOutpost(ticket->instanceKey.map))
+        saveData[SAVE_KEY_LAST_TOWN] = std::to_string(ticket->instanceKey.map);
+    else  // older versions only saved the home map
+        saveData.try_emplace(SAVE_KEY_LAST_TOWN, saveData[SAVE_KEY_HOME_MAP]);
     if (player.previousMap && player.previousMap < MAP_COUNT &&
         !IsMapOfType(player.previousMap, MISSION_TYPE_GUILD_HALL) && !GameIsPartyInstance(player.previousMap))
-        player.character->saveData[SAVE_KEY_HOME_MAP] = std::to_string(player.previousMap);
+        saveData[SAVE_KEY_HOME_MAP] = std::to_string(player.previousMap);
     if (!GameIsPartyInstance(ticket->instanceKey.map))
-        player.character->saveData.erase(SAVE_KEY_GUILD_HALL);
+        saveData.erase(SAVE_KEY_GUILD_HALL);
     else if (IsMapOfType(player.previousMap, MISSION_TYPE_GUILD_HALL))
-        player.character->saveData[SAVE_KEY_GUILD_HALL] =
-            std::to_string(player.character->lastInstanceKey.district);
+        saveData[SAVE_KEY_GUILD_HALL] = std::to_string(player.character->lastInstanceKey.district);
     ticket->character->lastInstanceKey = ticket->instanceKey;
     if (!IsSharedByTerritories(ticket->instanceKey.map) && !player.isObserver)
-        player.character->saveData[SAVE_KEY_DISTRICT] = std::to_string(ticket->instanceKey.territory) + " " +
-                                                        std::to_string(ticket->instanceKey.language);
+        saveData[SAVE_KEY_DISTRICT] = std::to_string(ticket->instanceKey.territory) + " " +
+                                      std::to_string(ticket->instanceKey.language);
     if (ticket->instanceKey.map != GAME_CREATION_MAP)
         ticket->account->saveData[SAVE_KEY_LAST_PLAYED].assign(std::begin(player.character->key.bytes),
                                                                std::end(player.character->key.bytes));
-    ticket->character->saveData[SAVE_KEY_TICKET] =
-        std::to_string(ticket->tokenA) + " " + std::to_string(ticket->tokenB);
+    saveData[SAVE_KEY_TICKET] = std::to_string(ticket->tokenA) + " " + std::to_string(ticket->tokenB);
     m_accounts.MarkChanged();
     m_game.Enter(&player, ticket->instanceKey);
 }

@@ -412,6 +412,32 @@ TEST_F(LoginServerTest, NewCharacterBeginsInTownOfItsChapter) {
     });
 }
 
+// Also after a new login outside of towns.
+TEST_F(LoginServerTest, RoadLeadsBackToTheSameTown) {
+    TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
+    login.Login("friend");
+    const auto enter = [&](u32 map) {  // 0: the last map, as after a login
+        const auto travel = login.Request<TravelMsg>(GameMakeTravelRequest(map));
+        TestClient game(*m_peer, MSG_PROTOCOL_GAME);
+        game.Request<MissionInstanceMsg>(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+        u32 destination = 0;
+        m_peer->Run([&] {
+            const GamePlayer & player = *m_peer->Game().FindPlayer(u"Ilsa Wend");
+            destination =
+                GameGetPortalDestination(player, GameGetMap(player.instance->key.map).portals.at(0));
+        });
+        return destination;
+    };
+    for (const MapToFile & town : MAP_TO_FILE) {
+        const GamePortal & road = GameGetMap(town.map).portals.at(0);
+        const bool isReachable = std::ranges::count(MAPS_WITHOUT_TRAVEL, town.map) == 0;
+        if (!GameIsOutpost(town.map) || !isReachable || road.radius <= 0) continue;
+        enter(town.map);
+        EXPECT_EQ(enter(road.map), town.map);
+        for (u32 i = 0; i < 2; ++i) EXPECT_EQ(enter(GAME_RETURN_MAP), town.map);
+    }
+}
+
 // The cape is hidden only if it would cover the clothes of a new character.
 TEST_F(LoginServerTest, PaidGuildCapeIsShown) {
     constexpr u32 CAPE_FLAGS = DisplayBits(DISPLAY_CAPE, DISPLAY_IN_OUTPOSTS | DISPLAY_OUTSIDE),

@@ -1127,7 +1127,8 @@ TEST(ServerParties, TravelToTheSameInstance) {
 
         const auto enterMap = [&](const char16_t * name, u32 homeMap, u32 map) {
             GameCharacter savedCharacter = {.name = name, .lastInstanceKey = {map, TERRITORY_EUROPE, 1, 0}};
-            savedCharacter.saveData[SAVE_KEY_HOME_MAP] = std::to_string(homeMap);
+            for (const char * const key : {SAVE_KEY_HOME_MAP, SAVE_KEY_LAST_TOWN})
+                savedCharacter.saveData[key] = std::to_string(homeMap);
             auto teammate = EnterMap(game, savedCharacter, map);
             teammate->player.peer = &peer, teammate->player.account = &account;
             return teammate;

@@ -583,18 +583,6 @@ TEST(ServerWorld, PlayersNeverReturnIntoPortal) {
     EXPECT_FALSE(GameIsInPortal(portal, GameGetPosition(*client.player.instance, client.GetAgent())));
 }
 
-TEST(ServerWorld, RoadLeadsBackToTheSameTown) {
-    for (const MapToFile & town : MAP_TO_FILE) {
-        const GamePortal & road = GameGetMap(town.map).portals.at(0);
-        if (!GameIsOutpost(town.map) || road.radius <= 0) continue;
-        GameInstance wilds = {.key = {.map = road.map}};
-        GameCharacter character = {.saveData = {{SAVE_KEY_HOME_MAP, std::to_string(town.map)}}};
-        GamePlayer player;
-        player.instance = &wilds, player.character = &character;
-        EXPECT_EQ(GameGetPortalDestination(player, GameGetMap(road.map).portals.at(0)), town.map);
-    }
-}
-
 // Also items of heroes and in the storage.
 TEST(ServerWorld, ItemsKeepPropertiesWhenMoved) {
     constexpr u32 HERO = 1;
