@@ -1094,12 +1094,37 @@ TEST(ServerWorld, CompletedQuestIsNotOfferedAgain) {
     }
 }
 
-TEST(ServerWorld, PvpCharacterStartsWithoutQuest) {
+// Clients open the skills window at level 2. In towns, players can use it.
+TEST(ServerWorld, FirstQuestRaisesLevelInTown) {
+    constexpr struct {
+        u32 town;
+        const char16_t *contactName, *giverName;
+    } CASES[] = {{HOLLOW_QUAY, u"Bram Oddly", u"Old Temmy Fenn"},
+                 {AMBER_STAIR, u"Netmaker Alba", u"Grandmother Issa"},
+                 {CURLEW_SOUND, u"Singer Maelis", u"Old Ossin"}};
+    for (const auto & quest : CASES)
+        for (const char * const experience : {"0", "480"}) {
+            PeerGame game;
+            TestPlayer client(game, u"Maren Tal", quest.town, {.saveData = {{"experience", experience}}});
+            for (const char16_t * const name : {quest.contactName, quest.giverName}) {
+                EXPECT_EQ(GameGetLevel(client.player), 1u) << quest.town;
+                for (auto & [id, agent] : GameGetWorld(*client.player.instance).agents)
+                    if (agent.name == name) game.Run([&] { agent.onTalk(client.player, agent); });
+            }
+            EXPECT_EQ(GameGetLevel(client.player), 2u) << quest.town;
+        }
+}
+
+TEST(ServerWorld, CharactersWithoutQuestHaveNoActiveOne) {
     constexpr u32 FIRST_QUEST_ID = 101;
+    const std::pair<GameSaveData, u32> CASES[] = {
+        {{}, FIRST_QUEST_ID},
+        {{{"matches", "1"}}, 0},  // for PvP
+        {{{"quests", ",4"}}, 0},  // an empty log, saved when there were four quests
+        {{{"quests", ",4,1,2"}}, FIRST_QUEST_ID + 1}};
     PeerGame game;
-    TestPlayer first(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5, {.saveData = {{"matches", "1"}}});
-    EXPECT_EQ(first.activeQuestId, FIRST_QUEST_ID);
-    EXPECT_EQ(other.activeQuestId, 0u);
+    for (const auto & [saveData, activeQuestId] : CASES)
+        EXPECT_EQ(TestPlayer(game, u"Maren Tal", 5, {.saveData = saveData}).activeQuestId, activeQuestId);
 }
 
 TEST(ServerWorld, KillsClearTheArea) {
@@ -1135,6 +1160,25 @@ TEST(ServerWorld, QuestStaysActiveAfterMission) {
         game.Leave(&client.player);
         savedCharacter = client.character;
     }
+}
+
+TEST(ServerWorld, SelectedMissionHidesQuestTarget) {
+    constexpr u32 WILDS = 6, WOLF_QUEST_ID = 102;
+    PeerGame game;
+    TestPlayer client(game, u"Maren Tal", WILDS);
+    client.Say(u"/quest 1");
+    const auto isTargetSent = [&](const auto & action) {
+        const auto received = CollectMessages<QuestMsg>(game, client, action);
+        EXPECT_EQ(received.size(), 1u);
+        return !received.empty() && std::isfinite(received[0].position.point.x);
+    };
+    const auto killWolf = [&] {
+        GameDamageOrHeal(*client.player.instance, AddWolf(client, 100), 1, client.player.agentId);
+    };
+    EXPECT_TRUE(isTargetSent(killWolf));
+    client.Send(QuestClearActive{});
+    EXPECT_FALSE(isTargetSent(killWolf));
+    EXPECT_TRUE(isTargetSent([&] { client.Send(QuestSetActive{.quest = WOLF_QUEST_ID}); }));
 }
 
 TEST(ServerWorld, CalledValuesMatchTheBars) {

@@ -3,6 +3,7 @@
 // QUEST_DATA lists all quests. The player must talk to an NPC or defeat monsters, then return to the giver for the
 // reward.
 #include "qv/char/chcli.h"
+#include "qv/char/chclistat.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
@@ -38,6 +39,8 @@ struct QuestData {
     u32 experience;
     u32 town = HOLLOW_QUAY;  // of the giver and the contact
 };
+// The first quests reach level 2. Clients then open the skills window, and skills can only be changed in towns.
+constexpr u32 FIRST_QUEST_EXPERIENCE = CharLevelGetExperience(2);
 constexpr QuestData QUEST_DATA[] = {
     {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
      u"Old Temmy Fenn", nullptr,
@@ -47,7 +50,7 @@ constexpr QuestData QUEST_DATA[] = {
      u"here knows how the marsh got its lights. He tells the story to anyone who stands still long enough.",
      u"Bram Oddly",
      u"A lamplighter lost her way out there, and her lamps are still waiting for her. Tell Temmy I said so.",
-     CLASSES, "", 1, 60, 250},
+     CLASSES, "", 1, 60, FIRST_QUEST_EXPERIENCE},
     {u"Teeth in the Reeds", u"Beyond the Gate", 0, u"Warden Holt",
      u"The wolves come closer every night. Go through the gate and defeat three of them, and the town will "
      u"reward you. Click a wolf to attack it. To use a skill, click it at the bottom of the screen, or press "
@@ -84,7 +87,7 @@ constexpr QuestData QUEST_DATA[] = {
      u"stepped ashore.",
      u"Netmaker Alba",
      u"For Issa? Here. She's at the well, at the top of the stair. Everything is at the top of the stair.",
-     CLASSES, "", 1, 60, 250, AMBER_STAIR},
+     CLASSES, "", 1, 60, FIRST_QUEST_EXPERIENCE, AMBER_STAIR},
     {u"Thinner Each Year", u"Beyond the Gate", 0, u"Warden Rasco",
      u"No caravan will cross the fells while the wolves are this hungry. Take the road behind me and defeat "
      u"three of them, and the town will reward you. Click a wolf to attack it. To use a skill, click it at "
@@ -105,7 +108,7 @@ constexpr QuestData QUEST_DATA[] = {
      u"Singer Maelis",
      u"Ossin again? The fourth line is \"and mind the step\". Sing it to him. He's at the well, on the "
      u"green.",
-     CLASSES, "", 1, 60, 250, CURLEW_SOUND},
+     CLASSES, "", 1, 60, FIRST_QUEST_EXPERIENCE, CURLEW_SOUND},
     {u"Out of Tune", u"Beyond the Gate", 0, u"Warden Tamsin Rook",
      u"The wolves on the downs howl out of tune, and the stones are starting to copy them. Take the road "
      u"behind me and defeat three, and the village will reward you. Click a wolf to attack it. To use a "
@@ -136,7 +139,8 @@ struct QuestState {
     std::map<u32, u32> progressByQuest;
     std::set<u32> completedQuests;  // not offered again
     u32 activeQuest = NO_QUEST;
-    u32 lastObjective = 0;  // added by commands
+    bool isMissionSelected = false;  // in the quest log, instead of the active quest
+    u32 lastObjective = 0;           // added by commands
 };
 constexpr Coord2f NO_POSITION = {INFINITY, INFINITY};
 
@@ -176,6 +180,9 @@ static std::vector<u32> ParseNumbers(const std::string & savedData) {  // each a
         numbers.push_back(static_cast<u32>(std::atoi(savedData.c_str() + comma + 1)));
     return numbers;
 }
+static u32 ChooseActiveQuest(const QuestState & quests) {
+    return quests.progressByQuest.empty() ? NO_QUEST : quests.progressByQuest.begin()->first;
+}
 static bool LoadQuests(GamePlayer & player) {  // returns false for new characters
     const auto saved = player.character->saveData.find("quests");
     QuestState & quests = GetQuests(player);
@@ -191,8 +198,8 @@ static bool LoadQuests(GamePlayer & player) {  // returns false for new characte
     if (!numbers.empty()) quests.activeQuest = numbers[0];
     for (usize i = 1; i + 1 < numbers.size(); i += 2)
         if (numbers[i] < QUEST_COUNT) quests.progressByQuest[numbers[i]] = numbers[i + 1];
-    if (quests.activeQuest >= QUEST_COUNT && !quests.progressByQuest.empty())  // allowed by older versions
-        quests.activeQuest = quests.progressByQuest.begin()->first;
+    // NO_QUEST changes with the number of quests.
+    if (!quests.progressByQuest.contains(quests.activeQuest)) quests.activeQuest = ChooseActiveQuest(quests);
     const std::vector<u32> completedQuests =
         ParseNumbers(player.character->saveData[SAVE_KEY_COMPLETED_QUESTS]);
     quests.completedQuests = {completedQuests.begin(), completedQuests.end()};
@@ -258,8 +265,11 @@ static QuestPosition FindTargetPosition(GamePlayer & player, const QuestData & q
 // Returns the position of the contact, the monsters, or the giver.
 static QuestPosition GetNextTargetPosition(GamePlayer & player, u32 questIndex) {
     const QuestData & quest = QUEST_DATA[questIndex];
-    return FindTargetPosition(
+    QuestPosition target = FindTargetPosition(
         player, quest, IsQuestDone(GetQuests(player), questIndex) ? quest.giverName : quest.contactName);
+    // Clients without an active quest show the latest position that they receive.
+    if (GetQuests(player).isMissionSelected) target.point = NO_POSITION;
+    return target;
 }
 
 static void SendQuest(GamePlayer & player, u32 questIndex) {
@@ -329,14 +339,22 @@ static void UpdateStar(GamePlayer & player) {
         player, activeQuest < QUEST_COUNT ? GetNextTargetPosition(player, activeQuest).point : NO_POSITION);
 }
 
+static void SendActiveQuest(GamePlayer & player) {
+    QuestState & quests = GetQuests(player);
+    quests.isMissionSelected = false;
+    if (quests.activeQuest < QUEST_COUNT)
+        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + quests.activeQuest,
+                                   .position = GetNextTargetPosition(player, quests.activeQuest)});
+    UpdateStar(player);
+}
+
 static void BeginQuest(GamePlayer & player, u32 questIndex) {
     GetQuests(player).progressByQuest[questIndex] = 0;
     GetQuests(player).activeQuest = questIndex;
     SendQuest(player, questIndex);
-    const QuestPosition target = GetNextTargetPosition(player, questIndex);
-    player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + questIndex, .position = target});
-    UpdateStar(player);
-    if (std::isfinite(target.point.x)) GameSendSystemText(player, "The star on your compass shows the way.");
+    SendActiveQuest(player);
+    if (std::isfinite(GetNextTargetPosition(player, questIndex).point.x))
+        GameSendSystemText(player, "The star on your compass shows the way.");
     SaveQuests(player);
     SendQuestMarkers(player);
 }
@@ -368,13 +386,8 @@ static void RemoveQuest(GamePlayer & player, u32 questIndex) {
     QuestState & quests = GetQuests(player);
     quests.progressByQuest.erase(questIndex);
     player.Send(QuestRemovedMsg{.quest = FIRST_QUEST_ID + questIndex});
-    if (quests.activeQuest == questIndex)
-        quests.activeQuest =
-            quests.progressByQuest.empty() ? NO_QUEST : quests.progressByQuest.begin()->first;
-    if (quests.activeQuest < QUEST_COUNT)
-        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + quests.activeQuest,
-                                   .position = GetNextTargetPosition(player, quests.activeQuest)});
-    UpdateStar(player);
+    if (quests.activeQuest == questIndex) quests.activeQuest = ChooseActiveQuest(quests);
+    SendActiveQuest(player);
     SaveQuests(player);
     SendQuestMarkers(player);
 }
@@ -462,13 +475,9 @@ static void SendWelcome(GamePlayer & player) {
 // text before messages about guilds.
 static void OnMapLoaded(GamePlayer & player) {
     if (!LoadQuests(player) && !player.isBot) SendWelcome(player);
-    const u32 activeQuest = GetQuests(player).activeQuest;
     for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest)
         SendQuest(player, questIndex);
-    if (activeQuest < QUEST_COUNT)
-        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + activeQuest,
-                                   .position = GetNextTargetPosition(player, activeQuest)});
-    UpdateStar(player);
+    SendActiveQuest(player);
     SaveQuests(player);
 }
 
@@ -495,13 +504,16 @@ static void OnAbandon(GamePlayer & player, const QuestAbandon & request) {
 }
 static void OnSetActive(GamePlayer & player, const QuestSetActive & request) {
     const u32 questIndex = request.quest - FIRST_QUEST_ID;
-    if (GetQuests(player).progressByQuest.contains(questIndex)) GetQuests(player).activeQuest = questIndex;
+    if (!GetQuests(player).progressByQuest.contains(questIndex)) return;
+    GetQuests(player).activeQuest = questIndex;
+    // The client has not received the quest's current position.
+    if (std::exchange(GetQuests(player).isMissionSelected, false)) SendQuest(player, questIndex);
     UpdateStar(player);
     SaveQuests(player);
 }
-// The player has selected the mission's objectives. The quest becomes active again on the next map.
 static void OnClearActive(GamePlayer & player, const QuestClearActive &) {
-    GameUncoverQuestTarget(player, NO_POSITION);
+    GetQuests(player).isMissionSelected = true;
+    UpdateStar(player);
 }
 
 // --- commands
