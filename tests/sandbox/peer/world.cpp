@@ -1079,7 +1079,7 @@ TEST(ServerWorld, CompletedQuestIsNotOfferedAgain) {
                                 })->second;
             for (const CharUpdateMsg & received : CollectMessages<CharUpdateMsg>(game, client, [&] {
                      game.Run([&] { giver.onTalk(client.player, giver); });
-                     client.Send(DialogAnswer{.answer = 0});  // would accept the quest
+                     client.Send(DialogAnswer{.answer = 1});  // would accept the quest
                      client.Say(u"/quest 2");                 // sends all markers
                  }))
                 EXPECT_FALSE(received.kind == CHAR_UPDATE_MARKER && received.agent == giver.id &&

@@ -21,7 +21,6 @@ static void PickUpBundle(GamePlayer & player, GameAgent & bundle) {
     const u32 bundleItemId = bundle.ownerData;
     player.instance->Broadcast(ItemPickedUpMsg{.agent = bundle.id, .pickerAgent = player.agentId});
     GameRemoveAgent(*player.instance, bundle.id);
-    GameDropBundle(player);  // there may be several after a while
     GameFindPlayerAgent(player)->bundleItemId = bundleItemId;
     GameRefreshOutfit(player);
     GameSendSystemText(player, "You cannot use weapons while you are carrying the bundle.");

@@ -119,7 +119,7 @@ u32 GetReturnDelayMs(GameInstance & instance) {
 }
 
 void GiveMissionReward(GamePlayer & player) {
-    constexpr u32 EXPERIENCE = 900, HARD_MODE_EXPERIENCE = 10000;  // some five times that of a monster
+    constexpr u32 EXPERIENCE = 900, HARD_MODE_EXPERIENCE = 10000;  // that of four monsters
     if (player.isObserver) return;
     GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, MEDAL_WITHOUT_BONUS);
     // The world map only has hard mode for players who can select it.
