@@ -14,7 +14,7 @@ enum GameRefusal : u32 {
     REFUSED_NO_ENERGY,
     REFUSED_NO_ADRENALINE,
     REFUSED_RECHARGING,
-    REFUSED_BUSY,
+    REFUSED_DEAD,
     REFUSED_NEEDS_FOE,
     REFUSED_NEEDS_ALLY,
     REFUSED_TARGET_DEAD,  // the skill helps living allies only
@@ -43,7 +43,6 @@ enum GameRefusal : u32 {
     REFUSED_NEEDS_DEAD_ALLY,
     REFUSED_NO_DEAD_ALLY_NEARBY,
     REFUSED_TARGET_RETURNING,  // monsters cannot be damaged on the way back to their spawn point
-    REFUSED_DEAD,
     GAME_REFUSALS,
 };
 // Shows the reason in the middle of the screen. heroName: if the request concerned a hero.

@@ -39,17 +39,13 @@ struct GameOrder {
         USE,
         SKILL,
     };
-    struct FollowUp {
-        Kind kind = NONE;
-        u32 targetId = 0;
-    };
     Kind kind = NONE;
     u32 targetId = 0;
     u32 slot = 0;                 // on the skill bar, for SKILL
-    FollowUp next;                // the order after SKILL
     bool hasFacedTarget = false;  // FOLLOW turns to the target only once, on arrival
-    // Slots of the attacks that continue the current combo, in this order, if each hits.
-    std::vector<u32> comboSlots = {};
+    // Carried out after this order: skills, then at most one order of another kind. They belong to this order, so
+    // assigning another one to GameAgent::order cancels them, too.
+    std::vector<GameOrder> next = {};
 };
 
 struct GameWeapon {
@@ -289,4 +285,15 @@ void GameResurrect(GameInstance & instance, GameAgent & agent);
 std::vector<GamePlayer *> GameGetRewardedPlayers(GameInstance & instance, const GameAgent & victim);
 
 void GameHealthTick(GameInstance & instance, u32 elapsedMs);  // regeneration, and damage over time
+
+// --- orders
+
+std::vector<GameOrder> GameGetOrders(const GameAgent & agent);  // the current one, then those that follow it
+void GameSetOrders(GameAgent & agent, const std::vector<GameOrder> & orders);
+template <class Condition>
+void GameRemoveOrders(GameAgent & agent, Condition isRemoved) {
+    std::vector<GameOrder> orders = GameGetOrders(agent);
+    std::erase_if(orders, isRemoved);
+    GameSetOrders(agent, orders);
+}
 void GameOrderTick(GameInstance & instance);

@@ -846,6 +846,159 @@ TEST(ServerCombat, QuickKeysPerformWholeCombo) {
         }
 }
 
+// A Duskhand, an ally who needs healing, and two foes that neither move nor fight. Distances are from the player.
+struct ComboFight {
+    static constexpr u32 COMBO[] = {55, 56, 57}, FIRE_BOLT = 7, LAMPLIGHT = 4, HALF_A_STEP = 114, MAP = 6;
+
+    explicit ComboFight(f32 foeDistance) {
+        constexpr u32 SKILLS_ON_BAR[] = {COMBO[0], COMBO[1], COMBO[2], FIRE_BOLT, LAMPLIGHT, HALF_A_STEP};
+        game.areMonstersPassive = true;
+        GameAgent & playerAgent = client.GetAgent();
+        playerAgent.weapon.type = SKILL_WEAPON_DAGGERS;
+        playerAgent.maxEnergy = HIGH_HEALTH;
+        for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
+            playerAgent.skillBar->SetSlot(slot, slot < ArrayLength(SKILLS_ON_BAR) ? SKILLS_ON_BAR[slot] : 0);
+        foeId = AddFoe(foeDistance);
+        otherFoeId = AddFoe(-foeDistance);
+        GameAgent & ally = AddFollower(client, PROFESSION_LAMPBEARER);
+        ally.skillBar = std::make_shared<GameSkillBar>();
+        ally.health = 0.1f;
+        allyId = ally.id;
+        client.player.sendBytes = [this, sendBytes = client.player.sendBytes](const std::vector<u8> & wire) {
+            static const PeerMessageTable TABLE = MakeTable<CharUpdateMsg, ChatNoticeMsg>();
+            sendBytes(wire);
+            PeerMessage message;
+            if (PeerDecode(TABLE, wire, &message) <= 0) return;
+            refusalCount += message.As<ChatNoticeMsg>() != nullptr;
+            const auto * const update = message.As<CharUpdateMsg>();
+            if (!update || update->agent != client.player.agentId) return;
+            if (update->kind == CHAR_UPDATE_ATTACK_SKILL_BEGIN) usedAttacks.push_back(update->value);
+            if (update->kind == CHAR_UPDATE_SKILL_BEGIN || update->kind == CHAR_UPDATE_INSTANT_SKILL)
+                otherSkills.push_back(update->value);
+        };
+    }
+    u32 AddFoe(f32 distance) {
+        constexpr u32 LONG_MS = 1000000;
+        GameAgent & wolf = AddToughWolf(client, distance);
+        wolf.downUntilMs = GameGetWorld(*client.player.instance).nowMs + LONG_MS;
+        return wolf.id;
+    }
+    void Use(u32 skill, u32 targetId) {
+        client.Send(SkillUse{.agent = client.player.agentId, .skill = skill, .target = targetId});
+    }
+    void UseCombo() {
+        for (const u32 skill : COMBO) Use(skill, foeId);
+    }
+    GameAgent & Foe() { return *GameFindAgent(*client.player.instance, foeId); }
+
+    PeerGame game;
+    TestPlayer client{game, u"Maren Tal", MAP};
+    u32 foeId = 0, otherFoeId = 0, allyId = 0;
+    std::vector<u32> usedAttacks, otherSkills;  // in the order of their use
+    u32 refusalCount = 0;
+};
+constexpr struct {
+    const char * name;
+    void (*act)(ComboFight & fight);
+    u32 usedSkill;  // 0: none
+} ACTIONS_DURING_COMBO[] = {
+    {"instant skill", [](ComboFight & fight) { fight.Use(fight.HALF_A_STEP, 0); }, ComboFight::HALF_A_STEP},
+    {"first key again", [](ComboFight & fight) { fight.Use(fight.COMBO[0], fight.foeId); }, 0},
+    {"second key again", [](ComboFight & fight) { fight.Use(fight.COMBO[1], fight.foeId); }, 0},
+    {"all keys again", [](ComboFight & fight) { fight.UseCombo(); }, 0},
+    {"attack on the same foe",
+     [](ComboFight & fight) { fight.client.Send(CharAttack{.agent = fight.foeId}); }, 0},
+    {"healing oneself", [](ComboFight & fight) { fight.Use(fight.LAMPLIGHT, fight.client.player.agentId); },
+     ComboFight::LAMPLIGHT},
+    {"healing an ally", [](ComboFight & fight) { fight.Use(fight.LAMPLIGHT, fight.allyId); },
+     ComboFight::LAMPLIGHT},
+    {"spell on the same foe", [](ComboFight & fight) { fight.Use(fight.FIRE_BOLT, fight.foeId); },
+     ComboFight::FIRE_BOLT},
+    {"spell on another foe", [](ComboFight & fight) { fight.Use(fight.FIRE_BOLT, fight.otherFoeId); },
+     ComboFight::FIRE_BOLT},
+};
+
+// On the way to the foe, and during the first attack.
+TEST(ServerCombat, OtherKeysDoNotInterruptCombo) {
+    constexpr u32 FIGHT_MS = 8000;
+    for (const auto & action : ACTIONS_DURING_COMBO)
+        for (const f32 distance : {80.0f, 400.0f}) {
+            ComboFight fight(distance);
+            fight.UseCombo();
+            PassTime(fight.game, 200);
+            action.act(fight);
+            PassTime(fight.game, FIGHT_MS);
+            EXPECT_EQ(fight.usedAttacks, std::vector(std::begin(fight.COMBO), std::end(fight.COMBO)))
+                << action.name << ' ' << distance;
+            EXPECT_EQ(fight.otherSkills, std::vector<u32>(action.usedSkill != 0, action.usedSkill))
+                << action.name << ' ' << distance;
+            EXPECT_EQ(fight.refusalCount, 0u) << action.name << ' ' << distance;
+            EXPECT_EQ(fight.client.GetAgent().order.kind, GameOrder::ATTACK) << action.name;
+            EXPECT_EQ(fight.client.GetAgent().order.targetId, fight.foeId) << action.name;
+        }
+}
+
+TEST(ServerCombat, ComboSurvivesRandomKeys) {
+    constexpr u32 FIGHTS = 300, MAX_ACTIONS = 4, MAX_PAUSE_TICKS = 8, TICK_MS = 50, FIGHT_MS = 15000;
+    TestRandom random;
+    for (u32 i = 0; i < FIGHTS; ++i) {
+        ComboFight fight(80 + 400 * random.Unit());
+        std::set<u32> expectedSkills;
+        std::string keys;
+        for (const u32 skill : fight.COMBO) {
+            fight.Use(skill, fight.foeId);
+            for (u32 actions = random.Below(MAX_ACTIONS + 1); actions; --actions) {
+                const auto & action = ACTIONS_DURING_COMBO[random.Below(ArrayLength(ACTIONS_DURING_COMBO))];
+                keys += std::string(action.name) + ", ";
+                PassTime(fight.game, TICK_MS * random.Below(MAX_PAUSE_TICKS));
+                action.act(fight);
+                if (action.usedSkill) expectedSkills.insert(action.usedSkill);
+            }
+            keys += "next key; ";
+        }
+        PassTime(fight.game, FIGHT_MS);
+        EXPECT_EQ(fight.Foe().comboStep, ArrayLength(fight.COMBO)) << keys;
+        EXPECT_EQ(std::set(fight.otherSkills.begin(), fight.otherSkills.end()), expectedSkills) << keys;
+    }
+}
+
+TEST(ServerCombat, ComboEndsWithItsReason) {
+    constexpr u32 FIRST_ATTACK_MS = 300, FIGHT_MS = 5000;
+    constexpr struct {
+        const char * name;
+        void (*act)(ComboFight & fight);  // during the first attack
+        u32 attackCount, refusalCount;
+        bool fightsOtherFoe;
+    } CASES[] = {
+        {"attack on another foe",
+         [](ComboFight & fight) { fight.client.Send(CharAttack{.agent = fight.otherFoeId}); }, 1, 0, true},
+        {"foe dies",
+         [](ComboFight & fight) {
+             fight.game.Run([&] { GameKill(*fight.client.player.instance, fight.Foe()); });
+         },
+         1, 0, false},
+        {"energy for two attacks",
+         [](ComboFight & fight) {
+             fight.client.GetAgent().maxEnergy = 20;
+             fight.client.GetAgent().energy = 0.3f;
+         },
+         2, 1, false},
+        {"walks away", [](ComboFight & fight) { TakeStep(fight.client); }, 1, 0, false},
+    };
+    for (const auto & testCase : CASES) {
+        ComboFight fight(80);
+        fight.UseCombo();
+        PassTime(fight.game, FIRST_ATTACK_MS);
+        testCase.act(fight);
+        PassTime(fight.game, FIGHT_MS);
+        EXPECT_EQ(fight.usedAttacks.size(), testCase.attackCount) << testCase.name;
+        EXPECT_EQ(fight.refusalCount, testCase.refusalCount) << testCase.name;
+        EXPECT_EQ(fight.client.GetAgent().order.targetId == fight.otherFoeId, testCase.fightsOtherFoe)
+            << testCase.name;
+        EXPECT_FALSE(fight.client.GetAgent().skillBar->pendingSlots) << testCase.name;
+    }
+}
+
 // Players are told what is missing, and keep their energy.
 TEST_F(ServerCombatTest, RefusedSkillsReportReason) {
     constexpr u32 TWIST = 56, CURTAIN_CALL = 57, SALT_IN_THE_WOUND = 58, QUENCH = 51, LAMPLIGHT = 4,

@@ -53,8 +53,9 @@ constexpr u32 NO_SLOT = SKILL_SLOTS;
 
 // Skills are pending from the request until the agent begins to use them.
 static void SendPendingSlots(GameAgent & agent) {
-    u32 pendingSlots = agent.order.kind == GameOrder::SKILL ? 1u << agent.order.slot : 0;
-    for (const u32 slot : agent.order.comboSlots) pendingSlots |= 1u << slot;
+    u32 pendingSlots = 0;
+    for (const GameOrder & order : GameGetOrders(agent))
+        if (order.kind == GameOrder::SKILL) pendingSlots |= 1u << order.slot;
     const u32 changedSlots = std::exchange(agent.skillBar->pendingSlots, pendingSlots) ^ pendingSlots;
     for (u32 i = 0; i < SKILL_SLOTS; ++i)
         if (changedSlots >> i & 1 && agent.controller)
@@ -90,30 +91,55 @@ static f32 GetEnergyCostFraction(const GameAgent & agent, const ConstSkill & ski
                         static_cast<f32>(agent.maxEnergy),
                     1.0f);
 }
-constexpr struct {
-    SkillCondition condition;
-    u32 step;
-    GameRefusal refusal;
-} COMBO_CONDITIONS[] = {{SKILL_NEEDS_COMBO_1, 1, REFUSED_NEEDS_OPENING_ATTACK},
-                        {SKILL_NEEDS_COMBO_2, 2, REFUSED_NEEDS_FOLLOW_UP_ATTACK},
-                        {SKILL_NEEDS_COMBO_3, 3, REFUSED_NEEDS_FINISHING_ATTACK}};
+// SkillCondition flags for attacks that hit, by comboStep.
+constexpr u32 COMBO_CONDITIONS[] = {0, SKILL_NEEDS_COMBO_1, SKILL_NEEDS_COMBO_2, SKILL_NEEDS_COMBO_3},
+              ALL_COMBO_CONDITIONS = SKILL_NEEDS_COMBO_1 | SKILL_NEEDS_COMBO_2 | SKILL_NEEDS_COMBO_3;
 
-static GameRefusal CheckTargetConditions(const GameAgent & target, u32 conditions) {
-    for (const auto & [condition, step, refusal] : COMBO_CONDITIONS)
-        if (conditions & condition && target.comboStep != step) return refusal;
-    if (conditions & SKILL_NEEDS_TARGET_VOW && !(target.status & CHAR_STATUS_VOW)) return REFUSED_NEEDS_VOW;
-    if (conditions & SKILL_NEEDS_TARGET_BANE && !(target.status & CHAR_STATUS_BANE))
-        return REFUSED_NEEDS_BANE;
+// Returns the SkillCondition flags that the target meets.
+static u32 GetConditions(const GameAgent * target) {
+    if (!target) return 0;
+    return COMBO_CONDITIONS[target->comboStep] |
+           (target->status & CHAR_STATUS_VOW ? SKILL_NEEDS_TARGET_VOW : 0) |
+           (target->status & CHAR_STATUS_BANE ? SKILL_NEEDS_TARGET_BANE : 0);
+}
+// As GetConditions, for the time after the skills that the agent has already been ordered to use, if they all hit.
+static u32 PredictConditions(const GameAgent & agent, const GameAgent * target) {
+    u32 conditions = GetConditions(target);
+    const auto addSkill = [&](u32 skill, u32 targetId) {
+        const ConstSkill & skillData = ConstSkillGet(skill);
+        if (!target || target->id != targetId) return;
+        if (skillData.comboStep)
+            conditions = (conditions & ~ALL_COMBO_CONDITIONS) | COMBO_CONDITIONS[skillData.comboStep];
+        if (skillData.type == SKILL_TYPE_BANE) conditions |= SKILL_NEEDS_TARGET_BANE;
+    };
+    addSkill(agent.cast.skill, agent.cast.targetId);
+    for (const GameOrder & order : GameGetOrders(agent))
+        if (order.kind == GameOrder::SKILL) addSkill(agent.skillBar->slots[order.slot].skill, order.targetId);
+    return conditions;
+}
+static GameRefusal CheckConditions(u32 requiredConditions, u32 conditions) {
+    constexpr struct {
+        SkillCondition condition;
+        GameRefusal refusal;
+    } REFUSALS[] = {{SKILL_NEEDS_COMBO_1, REFUSED_NEEDS_OPENING_ATTACK},
+                    {SKILL_NEEDS_COMBO_2, REFUSED_NEEDS_FOLLOW_UP_ATTACK},
+                    {SKILL_NEEDS_COMBO_3, REFUSED_NEEDS_FINISHING_ATTACK},
+                    {SKILL_NEEDS_TARGET_VOW, REFUSED_NEEDS_VOW},
+                    {SKILL_NEEDS_TARGET_BANE, REFUSED_NEEDS_BANE}};
+    for (const auto & [condition, refusal] : REFUSALS)
+        if (requiredConditions & ~conditions & condition) return refusal;
     return NOT_REFUSED;
 }
+
+// targetConditions: SkillCondition flags.
 static GameRefusal CheckTarget(const ConstSkill & skillData, const GameAgent & agent,
-                               const GameAgent * target) {
+                               const GameAgent * target, u32 targetConditions) {
     const bool isAlly =
         target && target->type == GAME_AGENT_CHARACTER && (target == &agent || target->team == agent.team);
     switch (skillData.target) {
     case SKILL_TARGET_FOE:
         if (target && GameIsFoe(agent, *target))
-            return CheckTargetConditions(*target, skillData.requiredConditions);
+            return CheckConditions(skillData.requiredConditions, targetConditions);
         return target && target->isReturningToSpawn ? REFUSED_TARGET_RETURNING : REFUSED_NEEDS_FOE;
     case SKILL_TARGET_ALLY:
         if (!isAlly) return REFUSED_NEEDS_ALLY;
@@ -126,7 +152,7 @@ static GameRefusal CheckTarget(const ConstSkill & skillData, const GameAgent & a
     }
 }
 static bool IsValidTarget(const ConstSkill & skillData, const GameAgent & agent, const GameAgent & target) {
-    return CheckTarget(skillData, agent, &target) == NOT_REFUSED;
+    return CheckTarget(skillData, agent, &target, GetConditions(&target)) == NOT_REFUSED;
 }
 
 // Skills without a target that resurrect all dead allies nearby.
@@ -152,19 +178,18 @@ static GameRefusal CheckSkillCost(GameInstance & instance, const GameAgent & age
 }
 
 static GameRefusal CheckSkillUse(GameInstance & instance, const GameAgent & agent, u32 slotIndex,
-                                 u32 targetId) {
+                                 const GameAgent * target, u32 targetConditions) {
     if (!agent.skillBar || slotIndex >= SKILL_SLOTS || !agent.skillBar->slots[slotIndex].skill ||
         agent.IsDead() || GameHasMatchEnded(instance))
         return REFUSED_SILENTLY;
     const u32 skill = agent.skillBar->slots[slotIndex].skill;
     const ConstSkill & skillData = ConstSkillGet(skill);
-    if (agent.cast.skill) return agent.cast.slot == slotIndex ? REFUSED_SILENTLY : REFUSED_BUSY;
     if (const GameRefusal refusal = CheckSkillCost(instance, agent, agent.skillBar->slots[slotIndex]))
         return refusal;
     if (skillData.target == SKILL_TARGET_NONE && GameGetSkillPurpose(skill) == SKILL_PURPOSE_RESURRECT &&
         !IsAnyAllyToResurrect(instance, agent, skill))
         return REFUSED_NO_DEAD_ALLY_NEARBY;
-    return CheckTarget(skillData, agent, GameFindAgent(instance, targetId));
+    return CheckTarget(skillData, agent, target, targetConditions);
 }
 
 f32 GameGetSkillRange(const GameAgent & agent, u32 slot) {
@@ -176,6 +201,9 @@ f32 GameGetSkillRange(const GameAgent & agent, u32 slot) {
                                                 : FULL_RANGE;
 }
 
+static bool IsInstant(const ConstSkill & skillData) {
+    return skillData.type != SKILL_TYPE_ATTACK && skillData.activation <= 0;
+}
 static f32 GetActivationSeconds(const GameAgent & agent, const ConstSkill & skillData) {
     constexpr f32 SLOW_ACTIONS_FACTOR = 2;
     constexpr u32 ATTRIBUTE_QUICK_THOUGHT = 17;  // attribute that shortens casting
@@ -257,102 +285,6 @@ static u32 ChooseAiSkillTarget(GameInstance & instance, const GameAgent & agent,
     return ally ? ally->id : 0;
 }
 
-static void FinishCast(GameInstance & instance, GameAgent & agent);
-
-// --- combos
-
-// Whether the skill continues the combo of the agent's current and queued attacks on this target.
-static bool ContinuesCombo(const GameAgent & agent, u32 slot, u32 targetId) {
-    const bool isCasting = agent.cast.skill != 0;
-    if (!agent.skillBar || slot >= SKILL_SLOTS || (!isCasting && agent.order.kind != GameOrder::SKILL))
-        return false;
-    const u32 currentSlot = isCasting ? agent.cast.slot : agent.order.slot,
-              currentTargetId = isCasting ? agent.cast.targetId : agent.order.targetId,
-              previousSlot = agent.order.comboSlots.empty() ? currentSlot : agent.order.comboSlots.back();
-    const auto getSkillData = [&](u32 index) -> const ConstSkill & {
-        return ConstSkillGet(agent.skillBar->slots[index].skill);
-    };
-    return currentTargetId == targetId &&
-           std::ranges::any_of(COMBO_CONDITIONS, [&](const auto & comboCondition) {
-               return getSkillData(slot).requiredConditions & comboCondition.condition &&
-                      getSkillData(previousSlot).comboStep == comboCondition.step;
-           });
-}
-
-// The conditions of the queued attack are checked when it begins: only then is known whether the previous one has hit.
-static GameRefusal QueueComboAttack(GameInstance & instance, GameAgent & agent, u32 slot) {
-    if (const GameRefusal refusal = CheckSkillCost(instance, agent, agent.skillBar->slots[slot]))
-        return refusal;
-    agent.order.comboSlots.push_back(slot);
-    SendAcceptedSlot(agent, slot);
-    return NOT_REFUSED;
-}
-
-static void BeginQueuedAttack(GameInstance & instance, GameAgent & agent, u32 targetId) {
-    std::vector<u32> comboSlots = std::exchange(agent.order.comboSlots, {});
-    if (comboSlots.empty()) return;
-    const u32 slot = comboSlots.front();
-    comboSlots.erase(comboSlots.begin());
-    const GameRefusal refusal = GameUseSkill(instance, agent, slot, targetId);
-    if (!refusal) agent.order.comboSlots = comboSlots;
-    if (refusal && GameIsRealPlayer(agent)) GameSendSkillRefusal(*agent.player, refusal, targetId);
-    SendPendingSlots(agent);
-}
-
-// Begins to cast immediately if the target is in range; otherwise the order makes the agent walk there first.
-GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId) {
-    const bool isCastComplete =
-        agent.cast.skill && !TimeIsBefore(GameGetWorld(instance).nowMs, agent.cast.endMs);
-    if (isCastComplete) FinishCast(instance, agent);  // until the next tick it would block this skill
-    if (std::ranges::count(agent.order.comboSlots, slot)) return SendAcceptedSlot(agent, slot), NOT_REFUSED;
-    if (ContinuesCombo(agent, slot, targetId)) return QueueComboAttack(instance, agent, slot);
-    if (const GameRefusal refusal = CheckSkillUse(instance, agent, slot, targetId)) return refusal;
-    if (ConstSkillGet(agent.skillBar->slots[slot].skill).target == SKILL_TARGET_NONE) targetId = agent.id;
-    const GameOrder oldOrder = agent.order;
-    agent.order = {GameOrder::SKILL, targetId, slot, oldOrder.next};
-    if (oldOrder.kind == GameOrder::ATTACK || (oldOrder.kind != GameOrder::SKILL && GameIsRealPlayer(agent)))
-        agent.order.next = {oldOrder.kind, oldOrder.targetId};  // the AI only resumes attacks
-    const bool isInRange = GameGetDistance(instance, agent, *GameFindAgent(instance, targetId)) <=
-                           GameGetSkillRange(agent, slot);
-    const bool canCastNow = isInRange && !agent.IsKnockedDown(GameGetWorld(instance).nowMs);
-    const bool hasCastTime =
-        GetActivationSeconds(agent, ConstSkillGet(agent.skillBar->slots[slot].skill)) > 0;
-    if (!canCastNow || hasCastTime) SendAcceptedSlot(agent, slot);
-    if (canCastNow) GameBeginCast(instance, agent);
-    if (canCastNow && !hasCastTime) agent.order = oldOrder;  // instant skills don't interrupt it
-    SendPendingSlots(agent);
-    return NOT_REFUSED;
-}
-
-// Returns the target when a player commands a skill, but has selected nobody whom it can be used on.
-static u32 ChooseCommandTarget(GameInstance & instance, const GameAgent & agent, u32 skill) {
-    if (ConstSkillGet(skill).target == SKILL_TARGET_FOE) return agent.order.targetId;
-    const GameAgent * const leader = agent.controller ? GameFindPlayerAgent(*agent.controller) : nullptr;
-    const bool isLeaderAlive = leader && !leader->IsDead();
-    if (isLeaderAlive && GameGetSkillPurpose(skill) == SKILL_PURPOSE_HEAL && leader->health < 1)
-        return leader->id;
-    const u32 aiTargetId = ChooseAiSkillTarget(instance, agent, skill);
-    return aiTargetId ? aiTargetId : isLeaderAlive ? leader->id : agent.id;
-}
-GameRefusal GameUseSkillOnCommand(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId) {
-    constexpr u32 AI_PAUSE_MS = 5000;  // for so long the AI uses no other skill instead
-    GameRefusal refusal = GameUseSkill(instance, agent, slot, targetId);
-    const GameAgent * const target = GameFindAgent(instance, targetId);
-    if (refusal > REFUSED_SILENTLY &&
-        CheckTarget(ConstSkillGet(agent.skillBar->slots[slot].skill), agent, target) == refusal)
-        refusal = GameUseSkill(instance, agent, slot,
-                               ChooseCommandTarget(instance, agent, agent.skillBar->slots[slot].skill));
-    if (!refusal && agent.order.kind == GameOrder::SKILL)
-        agent.nextAiSkillMs = GameGetWorld(instance).nowMs + AI_PAUSE_MS;
-    return refusal;
-}
-
-void GameSendSkillRefusal(GamePlayer & player, GameRefusal refusal, u32 targetId) {
-    const GameAgent * const target = GameFindAgent(*player.instance, targetId);
-    const bool isTargetDead = refusal == REFUSED_NEEDS_FOE && target && target->IsDead();
-    if (!isTargetDead) GameSendRefusal(player, refusal);
-}
-
 // --- casting
 
 static void PaySkillCost(GameInstance & instance, GameAgent & agent, const ConstSkill & skillData) {
@@ -381,62 +313,6 @@ static void PaySkillCost(GameInstance & instance, GameAgent & agent, const Const
     });
 }
 
-constexpr u32 AI_SKILL_INTERVAL_MS = 2500;
-
-// Instant skills don't stop a running agent. Attack skills wait until the current shot has left the bow.
-void GameBeginCast(GameInstance & instance, GameAgent & agent) {
-    const u32 skill = agent.skillBar->slots[agent.order.slot].skill;
-    const ConstSkill & skillData = ConstSkillGet(skill);
-    const bool isAttack = skillData.type == SKILL_TYPE_ATTACK;
-    if (isAttack && TimeIsBefore(GameGetWorld(instance).nowMs, agent.shotReleaseMs)) return;
-    const GameOrder skillOrder = std::exchange(agent.order, {});
-    const u32 targetId = skillOrder.targetId;
-    // Keep attacking the target of an attack skill. After other skills, resume the previous order. Players without one
-    // attack, too: new ones only press the keys of their skills, and would be defenceless without energy.
-    const bool beginsAttack = isAttack || (!skillOrder.next.kind && GameIsRealPlayer(agent));
-    const GameAgent * const attackTarget = beginsAttack ? GameFindAgent(instance, targetId) : nullptr;
-    const bool keepsAttacking = attackTarget && GameIsFoe(agent, *attackTarget);
-    const GameOrder::FollowUp nextOrder =
-        keepsAttacking ? GameOrder::FollowUp{GameOrder::ATTACK, targetId} : skillOrder.next;
-    agent.order = {.kind = nextOrder.kind, .targetId = nextOrder.targetId, .hasFacedTarget = true};
-    if (const GameRefusal refusal = CheckSkillUse(instance, agent, skillOrder.slot, targetId)) {
-        if (GameIsRealPlayer(agent)) GameSendSkillRefusal(*agent.player, refusal, targetId);
-        return SendPendingSlots(agent);
-    }
-    agent.order.comboSlots = skillOrder.comboSlots;
-    const f32 castSeconds = GetActivationSeconds(agent, skillData);
-    agent.nextAiSkillMs = GameGetWorld(instance).nowMs + AI_SKILL_INTERVAL_MS;
-    if (castSeconds > 0) {
-        GameHalt(instance, agent);
-        if (const GameAgent * targetAgent = GameFindAgent(instance, targetId);
-            targetAgent && targetAgent != &agent)
-            GameTurnToward(instance, agent, GameGetPosition(instance, *targetAgent));
-        GameSendUpdateFloat(instance, CHAR_UPDATE_SKILL_DURATION, agent.id, GAME_NO_OTHER, castSeconds);
-        GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_BEGIN : CHAR_UPDATE_SKILL_BEGIN,
-                       agent.id, targetId, skill);
-    } else {
-        GameSendUpdate(instance, CHAR_UPDATE_INSTANT_SKILL, agent.id, GAME_NO_OTHER, skill);
-    }
-    // After the skill's own update, or clients would attribute the cost to a projectile that is still in the air.
-    PaySkillCost(instance, agent, skillData);
-    agent.cast = {skill, skillOrder.slot, targetId,
-                  GameGetWorld(instance).nowMs +
-                      static_cast<u32>(1000 * GetSecondsUntilImpact(agent, skillData))};
-    SendCastingSlot(agent, skillOrder.slot);
-    SendPendingSlots(agent);
-}
-
-void GameStopCast(GameInstance & instance, GameAgent & agent) {
-    const u32 skill = std::exchange(agent.cast, {}).skill;
-    if (!skill) return;
-    agent.order.comboSlots.clear();
-    const bool isAttack = ConstSkillGet(skill).type == SKILL_TYPE_ATTACK;
-    GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_STOP : CHAR_UPDATE_SKILL_STOP, agent.id);
-    if (isAttack)
-        GameSendUpdate(instance, CHAR_UPDATE_ACTION_STOP, agent.id);  // stops the attack animation, too
-    SendCastingSlot(agent, NO_SLOT);
-}
-
 // Players can replace a skill while they cast it.
 static bool IsStillInSlot(const GameAgent & agent, const GameCast & cast) {
     return agent.skillBar->slots[cast.slot].skill == cast.skill;
@@ -453,6 +329,81 @@ static void StartRecharge(GameInstance & instance, GameAgent & agent, const Game
             .agent = agent.id, .skill = slot.skill, .copyIndex = slot.copyIndex, .remainingMs = rechargeMs});
 }
 
+static void ApplyUsedSkill(GameInstance & instance, GameAgent & agent, const GameCast & cast) {
+    StartRecharge(instance, agent, cast);
+    if (IsStillInSlot(agent, cast) && ConstSkillGet(cast.skill).adrenaline) {
+        agent.skillBar->slots[cast.slot].adrenaline = 0;
+        SendAdrenaline(agent, ADRENALINE_LOST);
+    }
+    GameApplySkill(instance, agent, cast.skill, cast.targetId);
+}
+
+// Also while the agent casts another skill, and without stopping it.
+static void UseInstantSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId) {
+    const u32 skill = agent.skillBar->slots[slot].skill;
+    GameSendUpdate(instance, CHAR_UPDATE_INSTANT_SKILL, agent.id, GAME_NO_OTHER, skill);
+    PaySkillCost(instance, agent, ConstSkillGet(skill));
+    SendCastingSlot(agent, slot);
+    SendCastingSlot(agent, agent.cast.skill ? agent.cast.slot : NO_SLOT);
+    ApplyUsedSkill(instance, agent, {.skill = skill, .slot = slot, .targetId = targetId});
+}
+
+constexpr u32 AI_SKILL_INTERVAL_MS = 2500;
+
+// Skills can become impossible while they wait, for instance because the previous attack of a combo has missed.
+static GameRefusal CheckSkillOrder(GameInstance & instance, const GameAgent & agent,
+                                   const GameOrder & order) {
+    const GameAgent * const target = GameFindAgent(instance, order.targetId);
+    return CheckSkillUse(instance, agent, order.slot, target, GetConditions(target));
+}
+
+// Attack skills wait until the current shot has left the bow.
+void GameBeginCast(GameInstance & instance, GameAgent & agent) {
+    const GameOrder order = agent.order;
+    const u32 skill = agent.skillBar->slots[order.slot].skill, targetId = order.targetId;
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    const bool isAttack = skillData.type == SKILL_TYPE_ATTACK;
+    if (isAttack && TimeIsBefore(GameGetWorld(instance).nowMs, agent.shotReleaseMs)) return;
+    GameSetOrders(agent, order.next);
+    if (const GameRefusal refusal = CheckSkillOrder(instance, agent, order)) {
+        if (GameIsRealPlayer(agent)) GameSendSkillRefusal(*agent.player, refusal, targetId);
+        // One message is enough, usually for the rest of a combo.
+        while (agent.order.kind == GameOrder::SKILL && CheckSkillOrder(instance, agent, agent.order))
+            GameSetOrders(agent, agent.order.next);
+        return SendPendingSlots(agent);
+    }
+    if (IsInstant(skillData)) {
+        UseInstantSkill(instance, agent, order.slot, targetId);
+        return SendPendingSlots(agent);
+    }
+    const f32 castSeconds = GetActivationSeconds(agent, skillData);
+    agent.nextAiSkillMs = GameGetWorld(instance).nowMs + AI_SKILL_INTERVAL_MS;
+    GameHalt(instance, agent);
+    if (const GameAgent * targetAgent = GameFindAgent(instance, targetId);
+        targetAgent && targetAgent != &agent)
+        GameTurnToward(instance, agent, GameGetPosition(instance, *targetAgent));
+    GameSendUpdateFloat(instance, CHAR_UPDATE_SKILL_DURATION, agent.id, GAME_NO_OTHER, castSeconds);
+    GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_BEGIN : CHAR_UPDATE_SKILL_BEGIN, agent.id,
+                   targetId, skill);
+    // After the skill's own update, or clients would attribute the cost to a projectile that is still in the air.
+    PaySkillCost(instance, agent, skillData);
+    agent.cast = {skill, order.slot, targetId,
+                  GameGetWorld(instance).nowMs +
+                      static_cast<u32>(1000 * GetSecondsUntilImpact(agent, skillData))};
+    SendCastingSlot(agent, order.slot);
+    SendPendingSlots(agent);
+}
+
+void GameStopCast(GameInstance & instance, GameAgent & agent) {
+    const u32 skill = std::exchange(agent.cast, {}).skill;
+    if (!skill) return;
+    const bool isAttack = ConstSkillGet(skill).type == SKILL_TYPE_ATTACK;
+    GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_STOP : CHAR_UPDATE_SKILL_STOP, agent.id);
+    if (isAttack)
+        GameSendUpdate(instance, CHAR_UPDATE_ACTION_STOP, agent.id);  // stops the attack animation, too
+    SendCastingSlot(agent, NO_SLOT);
+}
+
 void GameInterruptCast(GameInstance & instance, GameAgent & agent) {
     if (agent.cast.skill) StartRecharge(instance, agent, agent.cast);
     GameStopCast(instance, agent);
@@ -460,19 +411,106 @@ void GameInterruptCast(GameInstance & instance, GameAgent & agent) {
 
 static void FinishCast(GameInstance & instance, GameAgent & agent) {
     const GameCast cast = std::exchange(agent.cast, {});
-    const ConstSkill & skillData = ConstSkillGet(cast.skill);
-    const bool isAttack = skillData.type == SKILL_TYPE_ATTACK;
+    const bool isAttack = ConstSkillGet(cast.skill).type == SKILL_TYPE_ATTACK;
     SendCastingSlot(agent, NO_SLOT);
-    if (skillData.activation > 0 || isAttack)
-        GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_IMPACT : CHAR_UPDATE_SKILL_IMPACT,
-                       agent.id);
-    StartRecharge(instance, agent, cast);
-    if (IsStillInSlot(agent, cast) && skillData.adrenaline) {
-        agent.skillBar->slots[cast.slot].adrenaline = 0;
-        SendAdrenaline(agent, ADRENALINE_LOST);
+    GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_IMPACT : CHAR_UPDATE_SKILL_IMPACT, agent.id);
+    ApplyUsedSkill(instance, agent, cast);
+}
+
+// --- requests
+//
+// An agent uses one skill after another. Those that have to wait are orders (GameOrder::next): attacks in the order of
+// the requests, so that quickly pressed keys perform a combo, and other skills before them, since healing is urgent.
+// Only instant skills neither wait nor change any order.
+
+static bool IsAttackOrder(const GameAgent & agent, const GameOrder & skillOrder) {
+    return ConstSkillGet(agent.skillBar->slots[skillOrder.slot].skill).type == SKILL_TYPE_ATTACK;
+}
+static void InsertSkillOrder(GameAgent & agent, const GameOrder & skillOrder, bool canCastNow) {
+    const bool isAttack = IsAttackOrder(agent, skillOrder);
+    std::vector<GameOrder> orders = GameGetOrders(agent);
+    const auto position = std::ranges::find_if(orders, [&](const GameOrder & order) {
+        return order.kind != GameOrder::SKILL || (!isAttack && (canCastNow || IsAttackOrder(agent, order)));
+    });
+    orders.insert(position, skillOrder);
+    GameSetOrders(agent, orders);
+}
+
+void GameGiveOrder(GameInstance & instance, GameAgent & agent, GameOrder::Kind kind, u32 targetId) {
+    std::vector<GameOrder> orders = GameGetOrders(agent);
+    std::erase_if(orders, [&](const GameOrder & order) {
+        if (order.kind != GameOrder::SKILL) return true;
+        const GameAgent * const target = GameFindAgent(instance, order.targetId);
+        const bool isInRange =
+            target && GameGetDistance(instance, agent, *target) <= GameGetSkillRange(agent, order.slot);
+        return order.targetId != targetId && (IsAttackOrder(agent, order) || !isInRange);
+    });
+    orders.push_back({kind, targetId});
+    GameSetOrders(agent, orders);
+}
+
+GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId) {
+    const auto isForSlot = [=](const GameOrder & order) {
+        return order.kind == GameOrder::SKILL && order.slot == slot;
+    };
+    const std::vector<GameOrder> oldOrders = GameGetOrders(agent);
+    const auto oldOrder = std::ranges::find_if(oldOrders, isForSlot);
+    if (oldOrder != oldOrders.end() && oldOrder->targetId == targetId)
+        return SendAcceptedSlot(agent, slot), NOT_REFUSED;
+    if (agent.cast.skill && agent.cast.slot == slot) return REFUSED_SILENTLY;
+    const GameAgent * target = GameFindAgent(instance, targetId);
+    if (const GameRefusal refusal =
+            CheckSkillUse(instance, agent, slot, target, PredictConditions(agent, target)))
+        return refusal;
+    const ConstSkill & skillData = ConstSkillGet(agent.skillBar->slots[slot].skill);
+    if (skillData.target == SKILL_TARGET_NONE) target = &agent;
+    const bool canUseNow = !agent.IsKnockedDown(GameGetWorld(instance).nowMs) &&
+                           GameGetDistance(instance, agent, *target) <= GameGetSkillRange(agent, slot);
+    if (canUseNow && IsInstant(skillData)) {
+        UseInstantSkill(instance, agent, slot, target->id);
+        return NOT_REFUSED;
     }
-    GameApplySkill(instance, agent, cast.skill, cast.targetId);
-    BeginQueuedAttack(instance, agent, cast.targetId);
+    GameRemoveOrders(agent, isForSlot);  // for another target
+    // The agent keeps attacking the target of an attack skill. Players without another order attack after any skill:
+    // new ones only press the keys of their skills, and would be defenceless without energy.
+    const bool hasOtherOrder = !oldOrders.empty() && oldOrders.back().kind != GameOrder::SKILL;
+    if (skillData.type == SKILL_TYPE_ATTACK ||
+        (!hasOtherOrder && GameIsRealPlayer(agent) && GameIsFoe(agent, *target)))
+        GameGiveOrder(instance, agent, GameOrder::ATTACK, target->id);
+    const bool canCastNow = canUseNow && !agent.cast.skill;
+    InsertSkillOrder(agent, {GameOrder::SKILL, target->id, slot}, canCastNow);
+    SendAcceptedSlot(agent, slot);
+    if (canCastNow && isForSlot(agent.order)) GameBeginCast(instance, agent);
+    return NOT_REFUSED;
+}
+
+// Returns the target when a player commands a skill, but has selected nobody whom it can be used on.
+static u32 ChooseCommandTarget(GameInstance & instance, const GameAgent & agent, u32 skill) {
+    if (ConstSkillGet(skill).target == SKILL_TARGET_FOE) return agent.order.targetId;
+    const GameAgent * const leader = agent.controller ? GameFindPlayerAgent(*agent.controller) : nullptr;
+    const bool isLeaderAlive = leader && !leader->IsDead();
+    if (isLeaderAlive && GameGetSkillPurpose(skill) == SKILL_PURPOSE_HEAL && leader->health < 1)
+        return leader->id;
+    const u32 aiTargetId = ChooseAiSkillTarget(instance, agent, skill);
+    return aiTargetId ? aiTargetId : isLeaderAlive ? leader->id : agent.id;
+}
+GameRefusal GameUseSkillOnCommand(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId) {
+    constexpr u32 AI_PAUSE_MS = 5000;  // for so long the AI uses no other skill instead
+    GameRefusal refusal = GameUseSkill(instance, agent, slot, targetId);
+    const GameAgent * const target = GameFindAgent(instance, targetId);
+    if (refusal > REFUSED_SILENTLY && CheckTarget(ConstSkillGet(agent.skillBar->slots[slot].skill), agent,
+                                                  target, GetConditions(target)) == refusal)
+        refusal = GameUseSkill(instance, agent, slot,
+                               ChooseCommandTarget(instance, agent, agent.skillBar->slots[slot].skill));
+    if (!refusal && agent.order.kind == GameOrder::SKILL)
+        agent.nextAiSkillMs = GameGetWorld(instance).nowMs + AI_PAUSE_MS;
+    return refusal;
+}
+
+void GameSendSkillRefusal(GamePlayer & player, GameRefusal refusal, u32 targetId) {
+    const GameAgent * const target = GameFindAgent(*player.instance, targetId);
+    const bool isTargetDead = refusal == REFUSED_NEEDS_FOE && target && target->IsDead();
+    if (!isTargetDead) GameSendRefusal(player, refusal);
 }
 
 // --- AI: resurrects first, then heals, and saves energy for both
@@ -493,8 +531,7 @@ static void UseBestAiSkill(GameInstance & instance, GameAgent & agent) {
     const bool isBusy =
         agent.cast.skill || agent.IsKnockedDown(nowMs) || TimeIsBefore(nowMs, agent.nextAiSkillMs);
     if (isBusy || agent.IsDead()) return;
-    if (agent.order.kind == GameOrder::SKILL)
-        agent.order = {agent.order.next.kind, agent.order.next.targetId};
+    GameRemoveOrders(agent, [](const GameOrder & order) { return order.kind == GameOrder::SKILL; });
     const bool mustHoldPosition = GameFindFlagPosition(instance, agent.id).has_value();
     f32 healingReserve = 0;  // energy that attacks must leave for the cheapest healing skill
     for (u32 purpose = 0; purpose < SKILL_PURPOSES; ++purpose) {

@@ -359,15 +359,13 @@ static bool IsExplorableArea(const GameInstance & instance) {
 
 // Ends FOLLOW orders of players, who would otherwise run across the whole map after the respawned agent.
 static void CancelFollowOrders(GameInstance & instance, u32 targetId) {
-    const auto isFollowOfTarget = [=](GameOrder::Kind kind, u32 target) {
-        return kind == GameOrder::FOLLOW && target == targetId;
+    const auto isFollowOfTarget = [=](const GameOrder & order) {
+        return order.kind == GameOrder::FOLLOW && order.targetId == targetId;
     };
     for (auto & [otherId, other] : GameGetWorld(instance).agents) {
         if (!GameIsRealPlayer(other)) continue;  // the AI chooses whom to follow
-        if (isFollowOfTarget(other.order.next.kind, other.order.next.targetId)) other.order.next = {};
-        if (!isFollowOfTarget(other.order.kind, other.order.targetId)) continue;
-        other.order = {};
-        GameHalt(instance, other);
+        if (isFollowOfTarget(other.order)) GameHalt(instance, other);
+        GameRemoveOrders(other, isFollowOfTarget);
     }
 }
 

@@ -6,7 +6,21 @@
 #include "sandbox/peer/game/gameworld.h"
 #include "sandbox/peer/game/match/gamematch.h"
 #include "sandbox/peer/game/mission/gamemission.h"
+#include <algorithm>
 #include <cmath>
+
+std::vector<GameOrder> GameGetOrders(const GameAgent & agent) {
+    if (!agent.order.kind) return {};
+    std::vector<GameOrder> orders = agent.order.next;
+    orders.insert(orders.begin(), agent.order);
+    orders[0].next.clear();
+    return orders;
+}
+void GameSetOrders(GameAgent & agent, const std::vector<GameOrder> & orders) {
+    GameOrder firstOrder = orders.empty() ? GameOrder{} : orders[0];
+    if (orders.size() > 1) firstOrder.next.assign(orders.begin() + 1, orders.end());
+    agent.order = firstOrder;
+}
 
 static f32 GetDistance(const Coord2f & a, const Coord2f & b) { return std::hypot(b.x - a.x, b.y - a.y); }
 
@@ -221,7 +235,7 @@ static void AttackNextFoe(GameInstance & instance, GameAgent & monster) {
             const bool hasJustCast =
                 other.id == monster.lastProvokerId && nowMs - other.lastCombatMs < MAX_SPELL_PAUSE_MS;
             const bool isAttacking =
-                hasJustCast || other.order.targetId == monster.id || other.order.next.targetId == monster.id;
+                hasJustCast || std::ranges::count(GameGetOrders(other), monster.id, &GameOrder::targetId);
             return isAttacking && GameIsFoe(monster, other);
         });
     if (nextFoe)
@@ -248,7 +262,8 @@ static void CarryOutOrder(GameInstance & instance, GameAgent & agent) {
     if (wasBlocked) AttackNearestFoe(instance, agent);
     GameAgent * const target = GameFindAgent(instance, agent.order.targetId);
     if (!target || (agent.order.kind == GameOrder::ATTACK && !GameIsFoe(agent, *target))) {
-        agent.order = {};
+        GameSetOrders(agent, agent.order.next);
+        if (agent.order.kind) return;
         GameHalt(instance, agent);
         if (GameIsMonster(agent)) AttackNextFoe(instance, agent);
         return;

@@ -143,9 +143,10 @@ static void OnSwapSkills(GamePlayer & player, const SkillSwapSlots & request) {
             if (slot == firstSlot || slot == secondSlot) slot = firstSlot + secondSlot - slot;
         };
         if (agent) {
+            std::vector<GameOrder> orders = GameGetOrders(*agent);
+            for (GameOrder & order : orders) followSkill(order.slot);
+            GameSetOrders(*agent, orders);
             followSkill(agent->cast.slot);
-            followSkill(agent->order.slot);
-            std::ranges::for_each(agent->order.comboSlots, followSkill);
         }
     }
     GameSendSkillBar(player, request.agent, *skillBar, GAME_CHANGE_BY_CLIENT);
@@ -180,11 +181,11 @@ void GameSetSkillSlot(GamePlayer & player, u32 slot, u32 skill) {
     const u32 conflictBits = ConstSkillGetHotKeyConflicts(skill, slot, skills);
     for (u32 i = 0; i < SKILL_SLOTS; ++i)
         if (conflictBits >> i & 1) skillBar.SetSlot(i, GAME_NO_SKILL);
-    // The agent may be on its way to use the replaced skill.
-    GameAgent * const playerAgent = GameFindPlayerAgent(player);
-    if (playerAgent && playerAgent->order.kind == GameOrder::SKILL && playerAgent->order.slot == slot)
-        playerAgent->order = {};
-    if (playerAgent) std::erase(playerAgent->order.comboSlots, slot);
+    if (GameAgent * const playerAgent =
+            GameFindPlayerAgent(player))  // may be on its way to use the old skill
+        GameRemoveOrders(*playerAgent, [=](const GameOrder & order) {
+            return order.kind == GameOrder::SKILL && order.slot == slot;
+        });
     skillBar.SetSlot(slot, skill);
     GameSendSkillBar(player, player.agentId, skillBar);
 }

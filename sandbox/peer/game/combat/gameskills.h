@@ -47,7 +47,11 @@ std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession);
 
 // --- using skills
 
+// Begins immediately if the agent is in range and not busy. Otherwise the skill becomes one of its orders.
 GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId);
+// For an order without a skill. Replaces the agent's orders, except for skills on the same target, and for those that
+// are no attacks and in range: they come first.
+void GameGiveOrder(GameInstance & instance, GameAgent & agent, GameOrder::Kind kind, u32 targetId);
 // A player commands a hero. If the target is unsuitable, the hero chooses another.
 GameRefusal GameUseSkillOnCommand(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId);
 // Sends nothing if the target has just died: the player sees that.

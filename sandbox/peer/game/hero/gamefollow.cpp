@@ -94,9 +94,13 @@ static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const
     if (follower.mode == GAME_FOLLOW_AVOID ||
         (!flag && GameGetDistance(instance, agent, leader) > maxLeaderDistance))
         return 0;
-    for (const u32 target : {leader.order.next.targetId, leader.order.targetId, agent.order.targetId})
-        if (const GameAgent * const other = GameFindAgent(instance, target); other && isAttackableFoe(*other))
-            return target;
+    std::vector<GameOrder> orders = GameGetOrders(leader);
+    std::ranges::reverse(orders);  // the foe that the leader attacks, before the targets of single skills
+    orders.push_back(agent.order);
+    for (const GameOrder & order : orders)
+        if (const GameAgent * const other = GameFindAgent(instance, order.targetId);
+            other && isAttackableFoe(*other))
+            return other->id;
     const auto isAttacking = [&](const GameAgent & other) {
         const GameAgent * const victim = GameFindAgent(instance, other.order.targetId);
         return isAttackableFoe(other) && victim && GameIsInSameGroup(instance, agent, *victim);

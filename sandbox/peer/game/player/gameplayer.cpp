@@ -230,13 +230,7 @@ static void GiveOrder(GamePlayer & player, GameOrder::Kind kind, u32 targetId) {
         return GameSendRefusal(player, REFUSED_TARGET_RETURNING);
     if (kind == GameOrder::ATTACK && !GameIsFoe(*playerAgent, *target)) return;
     playerAgent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
-    // An attack or follow order waits until the current skill order for the same target has been carried out.
-    const bool canWaitForSkill = kind == GameOrder::ATTACK || kind == GameOrder::FOLLOW;
-    if (canWaitForSkill && playerAgent->order.kind == GameOrder::SKILL &&
-        playerAgent->order.targetId == targetId)
-        playerAgent->order.next = {kind, targetId};
-    else
-        playerAgent->order = {kind, targetId};
+    GameGiveOrder(*player.instance, *playerAgent, kind, targetId);
 }
 
 static void OnAttack(GamePlayer & player, const CharAttack & request) {
