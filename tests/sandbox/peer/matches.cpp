@@ -235,6 +235,59 @@ TEST(ServerMatches, WipedTeamRespawnsQuickly) {
     EXPECT_EQ(GameGetMorale(instance, playerAgent.id), MORALE_NEUTRAL);
 }
 
+TEST(ServerMatches, ReturnedPlayerRespawnsWhereTeamBegan) {
+    PeerGame game;
+    const auto player = EnterMap(game, {.name = u"Maren Tal"}, ARENA);
+    PassTime(game, 500);
+    const Coord2f start = GameGetSpawn(ARENA, GAME_NO_PORTAL).point;
+    const auto getDistanceFromStart = [&] {
+        const Coord2f position =
+            GameGetPosition(*player->player.instance, *GameFindPlayerAgent(player->player));
+        return std::hypot(position.x - start.x, position.y - start.y);
+    };
+    game.Run([&] {
+        GameTeleport(*player->player.instance, *GameFindPlayerAgent(player->player),
+                     {start.x, start.y + 600});
+    });
+    player->Leave();  // loses the connection
+    player->Enter(ARENA, ARENA);
+    player->FinishLoading();
+    PassTime(game, 500);
+    EXPECT_GT(getDistanceFromStart(), 500);
+    game.Run([&] { GameKill(*player->player.instance, *GameFindPlayerAgent(player->player)); });
+    PassTime(game, 5000);
+    ASSERT_FALSE(GameFindPlayerAgent(player->player)->IsDead());
+    EXPECT_LT(getDistanceFromStart(), 200);
+}
+
+TEST(ServerMatches, TeamThatStaysAwayLoses) {
+    constexpr u32 MAX_ABSENCE_MS = 20000;
+    PeerGame game;
+    const auto travelToMatch = [&](const char16_t * name) {
+        const auto player = EnterMap(game, {.name = name}, TIDETURN);
+        TravelWithParty(game, player->GetParty(), ARENA);
+        return player->Leave();
+    };
+    const GameCharacter characters[] = {travelToMatch(u"Maren Tal"), travelToMatch(u"Oda Fen")};
+    const auto player = EnterMap(game, characters[0], ARENA, TIDETURN),
+               opponent = EnterMap(game, characters[1], ARENA, TIDETURN);
+    PassTime(game, 500);
+    const GameMatch & match = player->player.instance->states.Get<GameMatch>();
+    ASSERT_EQ(player->player.instance->players.size(), 2u) << "no bots take part";
+    game.Run([&] { GameKill(*player->player.instance, *GameFindPlayerAgent(player->player)); });
+    opponent->Leave();
+    PassTime(game, MAX_ABSENCE_MS - 1000);
+    opponent->Enter(ARENA, ARENA);
+    opponent->FinishLoading();
+    PassTime(game, MAX_ABSENCE_MS);
+    EXPECT_TRUE(match.isRunning) << "has returned in time";
+    opponent->Leave();
+    PassTime(game, MAX_ABSENCE_MS + 100);
+    EXPECT_FALSE(match.isRunning);
+    EXPECT_TRUE(player->HasSeenNotice(u"The other team left the match."));
+    EXPECT_EQ(player->GetReceived<RewardMsg>().size(), 1u) << "wins, although the opponent has more kills";
+}
+
 TEST(ServerMatches, OpponentsCompleteSkillCombos) {
     constexpr u32 LAST_STEP = 3;
     PeerGame game;
@@ -343,6 +396,9 @@ TEST(ServerMatches, PartiesMeetThatChallengeEachOther) {
     };
     challenge(*second, u"Josk Tarrow");
     EXPECT_EQ(second->GetReceived<PartyRefusedMsg>().size(), 1u) << "unknown leader";
+    const auto late = EnterMap(game, {.name = u"Josk Tarrow"}, TIDETURN);
+    challenge(*late, u"Oda Fen");
+    EXPECT_FALSE(hasDeparted(*late)) << "the challenge was refused before";
     challenge(*second, u"Maren Tal");
     EXPECT_TRUE(first->HasSeenNotice(u"Oda Fen challenges your party."));
     EXPECT_TRUE(second->HasSeenNotice(u"The match begins when Maren Tal accepts.")) << "not the guild's name";

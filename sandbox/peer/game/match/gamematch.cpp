@@ -83,6 +83,7 @@ void GameBeginMatch(GameInstance & instance, u32 opponentCount) {
              .winScore = KILLS_PER_OPPONENT * opponentCount,
              .startMs = nowMs + (opponentCount ? INTRODUCTION_MS : 0),
              .endMs = nowMs + durationMs,
+             .lastPresentMs = {nowMs, nowMs, nowMs},
              .lastSampleMs = nowMs};
     for (GamePlayer * player : instance.players)
         if (player->hasLoadedMap) {
@@ -126,28 +127,39 @@ static void SendMatchEndTitle(GamePlayer & player, const std::u16string & title,
     GameCopyText(msg.subtitle, EncodePlain(std::u16string(subtitle.begin(), subtitle.end()).c_str()));
     player.Send(msg);
 }
-static void SendWinner(GamePlayer & player, const GameMatch & match) {  // for observers
+static u32 GetWinner(const GameMatch & match) {  // 0: a draw
     const u32 playerScore = match.scores[GAME_TEAM_PLAYERS], opponentScore = match.scores[GAME_TEAM_MONSTERS];
-    const u32 winner = playerScore < opponentScore ? GAME_TEAM_MONSTERS : GAME_TEAM_PLAYERS;
+    return match.absentTeam              ? GetOtherTeam(match.absentTeam)
+           : playerScore > opponentScore ? GAME_TEAM_PLAYERS
+           : playerScore < opponentScore ? GAME_TEAM_MONSTERS
+                                         : 0;
+}
+static void SendWinner(GamePlayer & player, const GameMatch & match) {  // for observers
+    const u32 winner = GetWinner(match);
     const std::u16string title =
-        playerScore == opponentScore
-            ? u"Draw"
-            : std::u16string(u"Winner: ") + GameMakeTeamMsg(player.instance, winner).name;
-    SendMatchEndTitle(player, title, FormatScore(match, winner) + ". You will return in a moment.");
+        winner ? std::u16string(u"Winner: ") + GameMakeTeamMsg(player.instance, winner).name : u"Draw";
+    SendMatchEndTitle(player, title,
+                      FormatScore(match, winner ? winner : u32{GAME_TEAM_PLAYERS}) +
+                          ". You will return in a moment.");
+}
+static std::string DescribeMatchEnd(const GameMatch & match, u32 ownTeam) {
+    for (const u32 team : TEAMS) {
+        const std::string name = team == ownTeam ? "Your team" : "The other team";
+        if (match.absentTeam == team) return name + " left the match.";
+        if (match.scores[team] >= match.winScore)
+            return name + " reached " + std::to_string(match.winScore) + " kills.";
+    }
+    return "Time is up.";
 }
 static void GiveMatchReward(GamePlayer & player, const GameMatch & match) {
     constexpr u32 EXPERIENCE = 400, GOLD = 100, REWARD_POINTS = 500;
-    const u32 ownScore = match.scores[player.team], otherScore = match.scores[GetOtherTeam(player.team)];
+    const u32 winner = GetWinner(match);
     const std::string score = FormatScore(match, player.team);
-    const std::string limitText = " reached " + std::to_string(match.winScore) + " kills.";
-    GameSendSystemText(player, ownScore >= match.winScore     ? "Your team" + limitText
-                               : otherScore >= match.winScore ? "The other team" + limitText
-                                                              : "Time is up.");
-    if (ownScore <= otherScore) {
-        SendMatchEndTitle(player, ownScore < otherScore ? u"Your team has lost" : u"Draw", score);
-        return GameSendSystemText(player,
-                                  (ownScore < otherScore ? "Your team has lost, " : "The match is a draw, ") +
-                                      score + ". You will return in a moment.");
+    GameSendSystemText(player, DescribeMatchEnd(match, player.team));
+    if (winner != player.team) {
+        SendMatchEndTitle(player, winner ? u"Your team has lost" : u"Draw", score);
+        return GameSendSystemText(player, (winner ? "Your team has lost, " : "The match is a draw, ") +
+                                              score + ". You will return in a moment.");
     }
     const std::string reason = "Your team has won, " + score + ". You will return in a moment.";
     GameGiveReward(player, std::u16string(reason.begin(), reason.end()), EXPERIENCE, GOLD);
@@ -210,6 +222,21 @@ static void OnWorldSent(GamePlayer & player) {
     if (match.isRunning) SendRules(player, match);
 }
 
+// A team loses if none of its players has returned in time, for instance after a lost connection.
+static void EndMatchWithoutOpponents(GameInstance & instance, GameMatch & match) {
+    constexpr u32 MAX_ABSENCE_MS = 20000;
+    const u32 nowMs = GameGetWorld(instance).nowMs;
+    for (const u32 team : TEAMS) {
+        const auto isInTeam = [=](const GamePlayer * player) {
+            return !player->isObserver && player->team == team;
+        };
+        if (std::ranges::any_of(instance.players, isInTeam)) match.lastPresentMs[team] = nowMs;
+        if (nowMs - match.lastPresentMs[team] < MAX_ABSENCE_MS) continue;
+        match.absentTeam = team;
+        return EndMatch(instance, match);
+    }
+}
+
 static void OnTick(GameInstance & instance, u32) {
     constexpr u32 SAMPLE_INTERVAL_MS = SCORE_SAMPLE_SECONDS * 1000, RETURN_DELAY_MS = 10000;
     GameMatch & match = instance.states.Get<GameMatch>();
@@ -217,6 +244,7 @@ static void OnTick(GameInstance & instance, u32) {
     if (GameHasMatchEnded(instance))
         GameUpdateMatchEnding(instance, match.ending, RETURN_DELAY_MS, GAME_RETURN_MAP, SendResult);
     if (!match.isRunning) return;
+    EndMatchWithoutOpponents(instance, match);
     if (nowMs - match.lastSampleMs >= SAMPLE_INTERVAL_MS) {
         match.lastSampleMs += SAMPLE_INTERVAL_MS;
         AddScoreSample(instance, match);

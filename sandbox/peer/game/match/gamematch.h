@@ -1,5 +1,5 @@
-// gamematch.h - matches between two teams. A team wins when it reaches the required kills, or has more at the end of
-// the time. Then all players return to where they came from. Other players can observe matches. Players who die are
+// gamematch.h - matches between two teams. A team wins when it reaches the required kills, has more at the end of the
+// time, or when all opponents have left. Then all players return to where they came from. Other players can observe matches. Players who die are
 // resurrected where their team began.
 //
 // There is always one match of bots to observe. It only runs while it has observers.
@@ -27,8 +27,10 @@ struct GameMatch {
     u32 winScore = 0;            // kills; 0: only bots take part
     u32 startMs = 0;             // after the introduction
     u32 endMs = 0;               // of the time limit
-    u32 scores[3] = {};          // by GameTeam, like the next member
+    u32 scores[3] = {};          // by GameTeam, like the next two members
     std::vector<u8> history[3];  // one value per SCORE_SAMPLE_SECONDS, for the chart
+    u32 lastPresentMs[3] = {};   // when the team last had a player in the match
+    u32 absentTeam = 0;          // has lost because all its players have left; 0: none
     u32 lastSampleMs = 0;
     GameMatchEnding ending;
 };

@@ -352,7 +352,10 @@ static void ChallengeParty(GameParty & party, const std::u16string & name) {
     GamePlayer & leader = *party.players[0];
     party.challengedParty = name;
     GameParty * const opponent = FindChallengedParty(party);
-    if (!opponent) return GameShowPartyError(leader, u"No other party here has this name.");
+    if (!opponent) {
+        party.challengedParty.clear();
+        return GameShowPartyError(leader, u"No other party here has this name.");
+    }
     if (HasTeamName(party, opponent->challengedParty) && GameCheckMatchPartySize(*opponent))
         return StartMatch(*opponent, party);
     // The name of the leader, because both leaders can be in the same guild.

@@ -105,7 +105,10 @@ static void OnSendAgents(GamePlayer & player) {
         playerAgent.team = player.team;
         playerAgent.player = &player;
         playerAgent.level = GameGetLevel(player);
-        playerAgent.initialPosition = playerAgent.spawnPoint = start.point;
+        playerAgent.initialPosition = start.point;
+        // The dead are resurrected there in matches, also after a lost connection.
+        const bool isMatch = ConstMissionGet(instance.key.map).type == MISSION_TYPE_MATCH;
+        playerAgent.spawnPoint = isMatch ? GetSpawn(player).point : start.point;
         playerAgent.arrivedMs = playerAgent.lastOrderMs = GameGetWorld(instance).nowMs;
         GameAgent & addedAgent = GameAddAgent(instance, playerAgent);
         player.agentId = addedAgent.id;
