@@ -339,15 +339,24 @@ static bool IsOnLeftSide(u32 agent) {  // of the screen
     return toAgent.x * lookDir.y < toAgent.y * lookDir.x;
 }
 
+// At close range, the speaker's face is as high as the window. All pages of a dialogue stay on one side.
+void CGmView::SetSpeaker(u32 agent) {
+    const bool isSameDialogue =
+        agent == m_npcAgent && (GetWindow(GM_WINDOW_TALK) || GetWindow(GM_WINDOW_FACTION_VENDOR));
+    if (!isSameDialogue) m_isSpeakerLeft = IsOnLeftSide(agent);
+    m_npcAgent = agent;
+}
+
+void CGmView::PlaceBesideSpeaker() {
+    FrameSetForm(Id(), m_isSpeakerLeft ? u"GmView-Talk-Right" : u"GmView-Talk-Left");
+}
+
 void CGmView::OnDialogOpened(const DialogOpened & dialog) {
     if (!TextCodedLen(dialog.text)) return CloseWindow(GM_WINDOW_TALK);
-    // At close range, the speaker's face is as high as the dialogue. All pages of a dialogue stay on one side.
-    if (dialog.agent != m_npcAgent || !GetWindow(GM_WINDOW_TALK))
-        m_isSpeakerLeft = IsOnLeftSide(dialog.agent);
+    SetSpeaker(dialog.agent);
     CloseNpcWindows();
     OpenWindow(GM_WINDOW_TALK, &dialog);
-    FrameSetForm(Id(), m_isSpeakerLeft ? u"GmView-Talk-Right" : u"GmView-Talk-Left");
-    m_npcAgent = dialog.agent;
+    PlaceBesideSpeaker();
 }
 
 void CGmView::OnBookOpened(const BookOpened & opened) {
@@ -551,6 +560,8 @@ static void ErrorTextProc(const FrameMsg & msg) {
                              BACKGROUND_COLOR, FRAME_LAYER_BACKGROUND);
     }
     FrameCallBaseProc(msg);
+    if (msg.Is<FrameMsgDecodedText>())  // The text has another size now.
+        FrameContentClearLayers(msg.frame, FrameLayerBit(FRAME_LAYER_BACKGROUND));
 }
 
 // Shows error messages in the middle of the screen for a moment.

@@ -206,6 +206,8 @@ private:
     void OnChildClicked(u32 childCode);
     void OnPartyClosing(u32 childCode, ChildClosing & closing);
     void CloseNpcWindows();
+    void SetSpeaker(u32 agent);  // before the windows of the previous dialogue are closed
+    void PlaceBesideSpeaker();
     void CloseAllWindows();
     void ApplyWindowPrefs(const InterfaceWindow & window);
     void OnWindowPlacementChanged(const struct UiDlgPlacementChanged & placed);

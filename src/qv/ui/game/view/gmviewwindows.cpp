@@ -182,7 +182,7 @@ void CGmView::OpenPartyWindow() {
     if (!partyWindow) return;
     if (m_hideReasons[GM_CHILD_PARTY]) FrameShow(partyWindow, false);
     if (GetWindow(GM_WINDOW_MISSIONS)) GmPartySetMissionsOpen(partyWindow, true);
-    FrameSetForm(Id(), m_isInMission ? u"GmView-Party" : u"GmView-Party-Town");
+    FrameSetForm(Id(), u"GmView-Party");
     UiApplyPlacement(partyWindow, PREF_WINDOW_PARTY);
     FrameSetHeight(partyWindow, 0);  // raised to the minimum
 }
@@ -239,7 +239,7 @@ void CGmView::OnServiceOffered(const ServiceOffered & offered) {
     const GmWindow window =
         offer->service == SERVICE_GUILD_FACTION ? GM_WINDOW_FACTION_VENDOR : GM_WINDOW_VENDOR;
     if (offer->isNew) {
-        m_npcAgent = offer->agent;
+        SetSpeaker(offer->agent);
         CloseNpcWindows();
         for (const GmWindow previous : {GM_WINDOW_VENDOR, GM_WINDOW_FACTION_VENDOR}) CloseWindow(previous);
     }
@@ -256,7 +256,7 @@ void CGmView::OnServiceOffered(const ServiceOffered & offered) {
             UiApplyPlacement(frame, PREF_WINDOW_VENDOR);
     }
     if (!wasOpen) {
-        if (window == GM_WINDOW_FACTION_VENDOR) FrameSetForm(Id(), u"GmView-Talk-Left");
+        if (window == GM_WINDOW_FACTION_VENDOR) PlaceBesideSpeaker();
         const CodedChar * name = AvValidate(offer->agent) ? CharCliAgentGetName(offer->agent) : nullptr;
         FrameSetTitle(frame, name ? name : TextEncode(TEXT_UNKNOWN));
     }

@@ -8,6 +8,7 @@
 #include "qv/char/chclidialog.h"
 #include "qv/char/chclimove.h"
 #include "qv/char/chclistat.h"
+#include "qv/char/chclivendor.h"
 #include "qv/cinematic/cicli.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constkey.h"
@@ -19,6 +20,7 @@
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uitext.h"
 #include <cmath>
 #include <map>
 
@@ -46,8 +48,34 @@ protected:
         return std::sqrt(MathDot3(lookDir, lookDir));
     }
 
+    void ExpectNoOverlap(const std::string & screenshot, const std::vector<std::string> & windowNames) {
+        SCOPED_TRACE(screenshot);
+        m_player.Wait(500);
+        m_player.TakeScreenshot(screenshot);
+        for (const std::string & first : windowNames) {
+            EXPECT_TRUE(m_player.Find(first)) << first;
+            for (const std::string & second : windowNames)
+                if (first < second)
+                    EXPECT_FALSE(AreOverlapping(m_player.Find(first), m_player.Find(second)))
+                        << first << ", " << second;
+        }
+    }
+
     Player m_player;
     FrameId m_view;
+
+private:
+    static bool AreOverlapping(FrameId first, FrameId second) {
+        const FrameGeometry firstGeometry = FrameGetGeometry(first),
+                            secondGeometry = FrameGetGeometry(second);
+        const auto doRangesOverlap = [](f32 start, f32 length, f32 otherStart, f32 otherLength) {
+            return std::fmin(start + length, otherStart + otherLength) > std::fmax(start, otherStart);
+        };
+        return doRangesOverlap(firstGeometry.position.x, firstGeometry.size.x, secondGeometry.position.x,
+                               secondGeometry.size.x) &&
+               doRangesOverlap(firstGeometry.position.y, firstGeometry.size.y, secondGeometry.position.y,
+                               secondGeometry.size.y);
+    }
 };
 
 TEST_F(TownTest, KeysMoveAndTurnCharacter) {
@@ -409,27 +437,9 @@ TEST_F(TownTest, KeysSelectTargetsAndToggleWindows) {
 // At a common resolution, with default placements.
 TEST_F(TownTest, WindowsThatAreUsedTogetherDoNotOverlap) {
     m_player.Resize({1280, 800});
-    const auto areOverlapping = [](FrameId first, FrameId second) {
-        const FrameGeometry firstGeometry = FrameGetGeometry(first),
-                            secondGeometry = FrameGetGeometry(second);
-        const auto doRangesOverlap = [](f32 start, f32 length, f32 otherStart, f32 otherLength) {
-            return std::fmin(start + length, otherStart + otherLength) > std::fmax(start, otherStart);
-        };
-        return doRangesOverlap(firstGeometry.position.x, firstGeometry.size.x, secondGeometry.position.x,
-                               secondGeometry.size.x) &&
-               doRangesOverlap(firstGeometry.position.y, firstGeometry.size.y, secondGeometry.position.y,
-                               secondGeometry.size.y);
-    };
     const auto expectNoOverlap = [&](const char * name, std::vector<std::string> windowNames) {
-        SCOPED_TRACE(name);
-        m_player.Wait(500);
-        m_player.TakeScreenshot(name);
         windowNames.insert(windowNames.end(), {"Party", "Chat"});
-        for (const std::string & first : windowNames)
-            for (const std::string & second : windowNames)
-                if (first < second)
-                    EXPECT_FALSE(areOverlapping(m_player.Find(first), m_player.Find(second)))
-                        << first << ", " << second;
+        ExpectNoOverlap(name, windowNames);
     };
     const auto pressActionKeys = [&](std::initializer_list<u32> actions) {
         for (const u32 action : actions) m_player.PressKey(GmGetActionKey(action));
@@ -466,6 +476,57 @@ TEST_F(TownTest, WindowsThatAreUsedTogetherDoNotOverlap) {
     FrameBroadcast(BookOpened{findBook(), 0});
     m_player.WaitForFrame("Book");
     expectNoOverlap("town_book", {"Inventory", "Book"});
+}
+
+// The placement of the party window is saved in towns, and also used in explorable areas.
+TEST_F(TownTest, WindowsDoNotCoverDisplaysInWilds) {
+    m_player.Resize({1280, 800});
+    m_player.Wait(300);
+    const FrameId party = m_player.Find("Party");
+    const f32 previousX = FrameGetGeometry(party).position.x;
+    constexpr i32 TITLE_BAR_X = 120, TITLE_BAR_Y = 52;
+    for (const auto & [type, offset] : {std::pair{OS_INPUT_MOUSE_MOVE, 0},
+                                        {OS_INPUT_BUTTON_DOWN, 0},
+                                        {OS_INPUT_MOUSE_MOVE, 30},
+                                        {OS_INPUT_BUTTON_UP, 30}}) {
+        OsInputPostEvent({type, TITLE_BAR_X + offset, TITLE_BAR_Y, FRAME_BUTTON_LEFT, 0, nullptr});
+        m_player.Wait(50);
+    }
+    EXPECT_NE(FrameGetGeometry(party).position.x, previousX);
+    TravelTo(m_player, WILDS);
+    for (const char16_t * command : {u"/buff 2504", u"/buff 3401"}) EXPECT_TRUE(CommSendChat(command, 0));
+    m_player.PressKey(GmGetActionKey(CONST_KEY_OPEN_SKILLS));
+    constexpr i32 NORMAL_SIZE = 0, LARGE_SIZE = 1;
+    for (const i32 size : {NORMAL_SIZE, LARGE_SIZE}) {
+        PrefSetEnum(PREF_ENUM_UI_SCALE, size);
+        UiTextFitScreen();
+        ExpectNoOverlap("wilds_displays_" + std::to_string(size),
+                        {"Party", "Effects", "Chat", "SkillBar", "StatHealth", "StatEnergy", "DeckBuilder"});
+    }
+}
+
+TEST_F(TownTest, DialogueAndFactionWindowLeaveSpeakerVisible) {
+    TArray<u32> agents;
+    AvEnumAgents(AV_TYPE_CHAR, &agents);
+    const auto isOnLeftHalf = [&](GmWindow window) {
+        m_player.Wait(100);
+        const FrameGeometry geometry = FrameGetGeometry(GmViewGetWindow(m_view, window));
+        GmViewCloseWindow(m_view, window);
+        return geometry.position.x + geometry.size.x / 2 < geometry.parentSize.x / 2;
+    };
+    u32 countOnLeft = 0;
+    for (const u32 agent : agents) {
+        FrameBroadcast(DialogOpened{
+            agent, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"This water is older than the quay."}})});
+        const bool isDialogueOnLeft = isOnLeftHalf(GM_WINDOW_TALK);
+        const ServiceOffer offer = {
+            .service = SERVICE_GUILD_FACTION, .agent = agent, .price = 0, .isNew = true};
+        FrameBroadcast(ServiceOffered{&offer});
+        EXPECT_EQ(isOnLeftHalf(GM_WINDOW_FACTION_VENDOR), isDialogueOnLeft) << agent;
+        countOnLeft += isDialogueOnLeft;
+    }
+    EXPECT_GT(countOnLeft, 0u);
+    EXPECT_LT(countOnLeft, agents.Count());
 }
 
 // Next to a house, the camera would otherwise move into the character's head.
