@@ -94,10 +94,8 @@ void VnGoodsTab::Refresh() {
     OnRefresh();
     // A complete stack stays complete when a purchase enlarges it. A lower number stays, so that a second click does
     // not sell more than the first one.
-    const bool isInitialQuantity = VnItemGetQuantity(Child(CHILD_DETAILS_PANE)) == m_initialQuantity;
-    if (m_selectedItem) m_initialQuantity = GetInitialQuantity(m_selectedItem);
     RefreshDetailsPane();
-    if (m_selectedItem && isInitialQuantity) ShowInitialQuantity();
+    if (m_selectedItem && m_hasInitialQuantity) ShowInitialQuantity();
 }
 
 void VnGoodsTab::RefreshDetailsPane() {
@@ -116,14 +114,19 @@ void VnGoodsTab::SelectItem(u32 item) {
     if (std::exchange(m_selectedItem, item) == item) return;
     OnSelectionChanged();
     RefreshDetailsPane();
-    if (!item) return;
-    m_initialQuantity = GetInitialQuantity(item);
-    ShowInitialQuantity();
+    if (item) ShowInitialQuantity();
 }
 
 void VnGoodsTab::ShowInitialQuantity() {
     if (!Child(CHILD_DETAILS_PANE)) return;  // during creation
-    VnItemSetQuantity(Child(CHILD_DETAILS_PANE), m_initialQuantity);
+    m_hasInitialQuantity = true;
+    VnItemSetQuantity(Child(CHILD_DETAILS_PANE), GetInitialQuantity(m_selectedItem));
+    RefreshDetailsPane();
+}
+
+void VnGoodsTab::OnQuantityChanged() {
+    m_hasInitialQuantity =
+        m_selectedItem && VnItemGetQuantity(Child(CHILD_DETAILS_PANE)) == GetInitialQuantity(m_selectedItem);
     RefreshDetailsPane();
 }
 
@@ -142,7 +145,7 @@ void VnGoodsTab::OnNotify(const FrameNotifyMsg & notify) {
         if (notify.Is<BtnClicked>()) CloseVendor();
         return;
     case CHILD_DETAILS_PANE:
-        if (notify.Is<VnQuantityChanged>()) RefreshDetailsPane();
+        if (notify.Is<VnQuantityChanged>()) OnQuantityChanged();
         return;
     case CHILD_ITEMS: return OnItemsNotified(notify);
     }

@@ -73,9 +73,10 @@ private:
     void OnItemsNotified(const FrameNotifyMsg & notify);
     void SelectItem(u32 item);
     void ShowInitialQuantity();
+    void OnQuantityChanged();  // by the player
     void OnTransactClicked();
 
     const VnGoodsLayout & m_layout;
     u32 m_selectedItem = 0;
-    u32 m_initialQuantity = 1;  // of the selected item
+    bool m_hasInitialQuantity = true;  // The player has not changed the selected item's quantity.
 };

@@ -1,5 +1,6 @@
 // Buying, selling, crafting and collecting with a slow server: client and server must end up with the same gold and
 // items.
+#include "engine/controls/edit/ctledit.h"
 #include "qv/char/chclistat.h"
 #include "qv/char/chclistate.h"
 #include "qv/const/constchar.h"
@@ -37,6 +38,14 @@ protected:
         return GetTab(page);
     }
     static constexpr i32 SMITH_CRAFT_PAGE = 2;
+
+    static FrameId FindFrame(FrameId parent, FrameProc proc) {
+        for (const FrameId child : FrameGetChildren(parent)) {
+            if (FrameHasClass(child, proc)) return child;
+            if (const FrameId frame = FindFrame(child, proc)) return frame;
+        }
+        return FRAME_NONE;
+    }
 
     // Child codes of a tab.
     enum : u32 {
@@ -153,12 +162,22 @@ TEST_F(DealsTest, CompleteStackIsOfferedByDefault) {
     harness.AnswerRequests();
     harness.WaitUntilStill();
     EXPECT_EQ(VnItemGetQuantity(pane), draughtCount) << "the player has bought another one";
-    VnItemSetQuantity(pane, draughtCount - 1);
+    const FrameId field = FindFrame(pane, CtlEditProc);
+    const std::string digits = std::to_string(draughtCount - 1);
+    FrameSetFocus(field);  // selects the text
+    harness.Type(std::u16string(digits.begin(), digits.end()).c_str());
     for (const i32 page : {0, 1}) {
         CtlPageSelectPage(FrameGetChild(GetVendorWindow(), 0), page);
         harness.WaitUntilStill();
     }
     EXPECT_EQ(VnItemGetQuantity(pane), draughtCount - 1) << "switching tabs must keep the typed quantity";
+    CtlBtnClick(FrameGetChild(GetTab(1), DEAL_BUTTON));
+    harness.AnswerRequests();
+    EXPECT_EQ(VnItemGetQuantity(pane), 1u) << "one is left";
+    GameGiveItem(harness.ServerPlayer(), {.def = GAME_ITEM_DRAUGHT});
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
+    EXPECT_EQ(VnItemGetQuantity(pane), 1u) << "the player has not asked to sell those bought since then";
 }
 
 TEST_F(DealsTest, ItemWithReusedIdIsShownAsNewItem) {
