@@ -162,6 +162,10 @@ class CBattleGuide final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void FillList();
     void OnBattlesChanged();
+    void OnBattleSelected() {
+        Refresh();
+        if (!m_isFillingList) FrameSetFocus(Child(CHILD_NAME));  // fails while the field is hidden
+    }
 
     const PartyBattle * GetSelectedBattle() const {
         u32 battleId = 0;
@@ -216,6 +220,7 @@ class CBattleGuide final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
 
     u32 m_tournamentToConfirm = 0;  // awaits the player's confirmation
+    bool m_isFillingList = false;
 };
 
 }  // namespace
@@ -249,7 +254,7 @@ void CBattleGuide::OnCreate(FrameParam) {
     HandleChild<ChildDestroying>(CHILD_NAME, &CBattleGuide::SaveName);
     HandleChild<ChildDestroying>(CHILD_LIST, &CBattleGuide::SaveSelection);
     HandleChild<ListActivated>(CHILD_LIST, &CBattleGuide::ClickStart);
-    HandleChild<ListSelected>(CHILD_LIST, &CBattleGuide::Refresh);
+    HandleChild<ListSelected>(CHILD_LIST, &CBattleGuide::OnBattleSelected);
     HandleChild<ListDeselected>(CHILD_LIST, &CBattleGuide::Refresh);
     Listen<BattlesChanged>(&CBattleGuide::OnBattlesChanged);
 
@@ -271,6 +276,8 @@ void CBattleGuide::FillList() {
     const PartyBattle * const selectedBattle = GetSelectedBattle();
     const u32 previousId = selectedBattle ? selectedBattle->id : 0;
     const FrameId list = Child(CHILD_LIST);
+    const bool wasTypingName = FrameHasFocus(Child(CHILD_NAME));
+    m_isFillingList = true;
     CtlFrameListClear(list);
     CtlFrameListSetSortHandler(list, nullptr);
     u32 cursor = 0;
@@ -282,6 +289,8 @@ void CBattleGuide::FillList() {
     // Sorting after the list was filled keeps the order of equal entries.
     CtlFrameListSetSortHandler(list, IsSortedAfter);
     if (CtlFrameListGetItemFrameId(list, previousId)) CtlFrameListSetSelection(list, previousId);
+    m_isFillingList = false;
+    if (wasTypingName) FrameSetFocus(Child(CHILD_NAME));
 }
 void CBattleGuide::OnBattlesChanged() {
     FillList();

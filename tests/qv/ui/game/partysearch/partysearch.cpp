@@ -75,7 +75,7 @@ TEST(PartySearch, ListingFindsMembersAndBattleStarts) {
     for (u32 step = 0; step < WHEEL_STEPS; ++step) TurnWheel(player, -1, LIST_POINT);
     player.Click("Specific guild");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart"))) << "the guild's name is missing";
-    player.Type("PartyBattle/EdtName", "Nobody");
+    player.Type("Nobody");  // the field has the focus
     player.WaitUntil([&] { return FrameIsEnabled(player.Find("PartyBattle/BtnStart")); });
     player.Click("PartyBattle/BtnCancel");
     player.WaitUntil([] { return !PartyCliIsLocked(); });
