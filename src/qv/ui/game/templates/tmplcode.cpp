@@ -14,6 +14,7 @@
 #include "qv/ui/game/templates/tmplsummary.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
+#include "qv/ui/uitip.h"
 #include <string>
 
 namespace {
@@ -155,9 +156,12 @@ void CCode::OnTextEdited() {
 
 void CCode::RefreshButtons() {
     const bool hasBuild = m_build.type != TEMPLATE_NONE;
-    const bool canLoad = hasBuild && !TmplCheckBuild(CharCliAgentGetControlled(), m_build).problemFlags &&
-                         !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
+    const u32 agent = CharCliAgentGetControlled();
+    const TmplCheckResult checkResult = hasBuild ? TmplCheckBuild(agent, m_build) : TmplCheckResult{};
+    const bool canLoad =
+        hasBuild && !checkResult.problemFlags && !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
     FrameEnable(Child(CHILD_LOAD), canLoad);
+    UiTipSet(Child(CHILD_LOAD), TmplGetProblemText(agent, checkResult));
     FrameEnable(Child(CHILD_SAVE), hasBuild);
     FrameEnable(Child(CHILD_LINK), hasBuild && CtlEditGetTextLength(Child(CHILD_NAME)));
     FrameRelayout(Id());

@@ -3,6 +3,7 @@
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/frame/frameint.h"
 #include "host/system/file.h"
+#include "qv/char/chclistate.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/templates/tmpllist.h"
 #include "qv/ui/game/view/gmwindows.h"
@@ -107,6 +108,18 @@ TEST(TemplateCodes, SurroundingSpacesAreIgnored) {
             << "invalid codes show an empty summary";
         FrameDestroy(window);
     }
+}
+
+TEST(TemplateCodeWindow, DisabledLoadButtonHasReason) {
+    GameHarness harness({});
+    CharGetState().controlledAgent = 1;
+    const std::u16string code = AcctCliTemplateEncode({.type = TEMPLATE_SKILLS, .skills = {.primary = 3}});
+    const TemplateCode codeParam = {0, TEMPLATE_SKILLS, code.c_str(), nullptr};
+    FrameSetRect(FrameCreate(FRAME_ROOT, 0, 1, TmplCodeProc, &codeParam), {100, 100}, {500, 400});
+    harness.WaitUntilStill();
+    const FrameId loadButton = harness.Find("Load");
+    EXPECT_FALSE(FrameIsEnabled(loadButton));
+    EXPECT_TRUE(FrameHasTip(loadButton)) << "the template is for another profession";
 }
 
 TEST(TemplateCodeWindow, SevenPiecesFit) {
