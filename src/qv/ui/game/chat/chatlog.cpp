@@ -13,6 +13,7 @@
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/uievents.h"
 #include <algorithm>
+#include <cmath>
 #include <string>
 
 constexpr u32 CHILD_VIEW = 0;
@@ -29,12 +30,19 @@ struct Line {
     std::vector<ChatTemplate> templates;
 };
 
+struct LinesLaidOut {  // notification from the list
+    f32 width;
+};
+
 class CChatLog final : public UiCtlInstance {
 public:
     void SetOpen(bool isOpen);
 
 private:
     void OnCreate(FrameParam) override;
+    void OnSize(const FrameMsgSize & msg) override {
+        FrameSetRect(Child(CHILD_VIEW), {0, 0}, {msg.size.x, CalcViewHeight(msg.size.y)});
+    }
     void OnDecodedText(const FrameMsgDecodedText & text) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnLanguage(const FrameMsgLanguage &) override { DecodeTemplateTypeNames(); }
@@ -63,11 +71,17 @@ private:
 
     void OnItemNotified(const ItemNotified & notified);
     void OnViewChanged(const ViewChanged & change);
+    void OnLinesLaidOut(const LinesLaidOut & list) {
+        m_lineWidth = list.width;
+        FrameInvalidateLayout(Id());
+    }
+    f32 CalcViewHeight(f32 maxHeight) const;
     void RewriteText(Line * line, TArray<char16_t> * text);
     void OnLinkClicked(const Line & line, const LinkClicked & clicked);
 
     std::vector<Line> m_lines;  // indexed by item code; timers use the same codes
     u32 m_oldestLine = 0;       // index of the line to reuse when the log is full
+    f32 m_lineWidth = 0;
     bool m_isOpen = false;
     std::u16string m_templateTypeNames[TEMPLATE_NONE];
 };
@@ -123,16 +137,17 @@ static void ListProc(const FrameMsg & msg) {
         msg.Data<FrameMsgInsets>().insets = {.left = 12};
     else
         FrameCallBaseProc(msg);
+    if (const auto * layout = msg.As<FrameMsgSize>()) FrameNotify(msg.frame, LinesLaidOut{layout->size.x});
 }
 
 void CChatLog::OnCreate(FrameParam) {
     static constexpr CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = ListProc};
-    constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_ALIGN_BOTTOM | CTLVIEW_STYLE_SCROLL_LEFT |
-                           CTLVIEW_STYLE_BARS_ALWAYS;
+    constexpr u32 STYLES = CTLVIEW_STYLE_ALIGN_BOTTOM | CTLVIEW_STYLE_SCROLL_LEFT | CTLVIEW_STYLE_BARS_ALWAYS;
     m_lines.reserve(CHAT_LOG_SIZE);
     FrameIgnoreMouse(Id());
     HandleChild(CHILD_VIEW, &CChatLog::OnItemNotified);
     HandleChild(CHILD_VIEW, &CChatLog::OnViewChanged);
+    HandleChild(CHILD_VIEW, &CChatLog::OnLinesLaidOut);
     const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, ViewProc, &PAGE);
     FrameIgnoreMouse(CtlViewGetPage(view));
     CtlViewShowBars(view, false);
@@ -305,6 +320,24 @@ void CChatLog::OnViewChanged(const ViewChanged & change) {
     // Follows new lines unless the player has scrolled back.
     if (!m_isOpen || !previous.page || previous.pos >= GetMaxScrollPos(previous))
         CtlViewSetScrollPosV(Child(CHILD_VIEW), GetMaxScrollPos(change.now.vertical));
+}
+
+// Returns a height at which the upper edge does not cut a row of text, unless the player has scrolled back.
+f32 CChatLog::CalcViewHeight(f32 maxHeight) const {
+    const usize lineCount = m_lines.size();
+    f32 height = 0;
+    for (usize age = 0; age < lineCount; ++age) {
+        const FrameId line = m_lines[(m_oldestLine + lineCount - 1 - age) % lineCount].frame;
+        if (!FrameIsShown(line)) continue;
+        const f32 lineHeight = FrameCalcSize(line, {.x = m_lineWidth}).y;
+        if (height + lineHeight > maxHeight) {
+            const f32 rowHeight = FrameGetFontHeight(line), spacing = GetLineSpacing();
+            const f32 rowCount = std::floor((maxHeight - height - spacing) / rowHeight);
+            return rowCount > 0 ? height + spacing + rowCount * rowHeight : height;
+        }
+        height += lineHeight;
+    }
+    return maxHeight;
 }
 
 void GmChatLogProc(const FrameMsg & msg) { UiCtlInstanceProc<CChatLog>(msg); }

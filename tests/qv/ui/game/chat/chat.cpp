@@ -1,7 +1,9 @@
 // The chat window: markup of lines, channels, whispers, and the log.
 #include "qv/chat/chat.h"
 #include "engine/controls/edit/ctledit.h"
+#include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctlmarkup.h"
+#include "engine/frame/frameint.h"
 #include "net/gamelib/gmchat.h"
 #include "qv/account/acctclitemplate.h"
 #include "qv/agentview/avapi.h"
@@ -16,6 +18,7 @@
 #include "qv/ui/uievents.h"
 #include "testlib/fuzz.h"
 #include "testlib/player/gameharness.h"
+#include <cmath>
 
 static std::vector<std::u16string> s_sentLines;
 
@@ -430,6 +433,26 @@ TEST_F(ChatTest, LatestLineStaysVisibleWhenWindowShrinks) {
     const FrameId line = m_harness.Find("Maren Tal: Here it comes");
     ASSERT_TRUE(line);
     EXPECT_GE(FrameMapPoint(line, {0, 0}, GetChild(LOG)).y, -1);
+}
+
+TEST_F(ChatTest, UpperEdgeOfLogCutsNoRowOfText) {
+    constexpr f32 LINE_SPACING = 2, TOLERANCE = 0.05f;
+    constexpr u32 CHILD_VIEW = 0;
+    GmChatOpen(m_chat);
+    for (u32 i = 0; i < 5; ++i) ReceiveSamples();  // some lines have several rows
+    const FrameId view = FrameGetChild(GetChild(LOG), CHILD_VIEW);
+    for (f32 height = 150; height < 200; height += 5) {
+        FrameSetHeight(m_chat, height);
+        m_harness.WaitUntilStill();
+        const f32 upperEdge = FrameFind(view)->outer.y1;
+        for (CtlFrameListItem line = CtlFrameListGetItem(view, CTLFRAMELIST_FIRST); line.frame;
+             line = CtlFrameListGetItem(view, CTLFRAMELIST_AFTER, line.code)) {
+            const Rect2f rect = FrameFind(line.frame)->outer;
+            if (rect.y0 >= upperEdge || rect.y1 <= upperEdge) continue;
+            const f32 visibleRows = (upperEdge - rect.y0 - LINE_SPACING) / FrameGetFontHeight(line.frame);
+            EXPECT_NEAR(visibleRows, std::nearbyint(visibleRows), TOLERANCE) << height;
+        }
+    }
 }
 
 TEST_F(ChatTest, LogKeepsLast512Lines) {
