@@ -16,7 +16,8 @@ struct Shake {
     f32 remainingSeconds = 0;
     f32 magnitude = 0;
     f32 keyframeSeconds = 0;  // 0: no keyframes, but a random offset in each frame
-    f32 phase = 0;            // elapsed fraction of the interval
+    Coord3f randomOffset = {0, 0, 0};
+    f32 phase = 0;  // elapsed fraction of the interval
     Coord3f keyframes[3] = {};
 };
 
@@ -119,7 +120,10 @@ void UpdateShake(Shake * shake, f32 seconds) {
         return;
     }
     shake->remainingSeconds = std::fmax(shake->remainingSeconds - seconds, 0);
-    if (shake->keyframeSeconds <= 0) return;
+    if (shake->keyframeSeconds <= 0) {
+        shake->randomOffset = RandomOffset(shake->magnitude);
+        return;
+    }
     constexpr f32 MAX_KEYFRAMES = 8;  // bounds the loop after a long frame
     shake->phase += std::fmin(seconds / shake->keyframeSeconds, MAX_KEYFRAMES);
     for (; shake->phase >= 1; --shake->phase) AdvanceKeyframes(shake);
@@ -127,7 +131,7 @@ void UpdateShake(Shake * shake, f32 seconds) {
 
 Coord3f CalcShakeOffset(const Shake & shake) {
     if (shake.remainingSeconds <= 0) return {0, 0, 0};
-    if (shake.keyframeSeconds <= 0) return RandomOffset(shake.magnitude);
+    if (shake.keyframeSeconds <= 0) return shake.randomOffset;
     // Cubic curve from keyframes[1] to keyframes[2].
     const f32 t = shake.phase, blend = 0.75f * t * t - 0.25f * t * t * t;
     Coord3f offset = CamAddScaled({0, 0, 0}, shake.keyframes[2], 0.5f * t + blend);

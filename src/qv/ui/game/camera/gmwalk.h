@@ -20,11 +20,10 @@ void GmWalkUpdate(f32 seconds);      // must be called each frame
 
 bool GmWalkKeyDown(u32 action);  // returns true for movement keys
 void GmWalkKeyUp(u32 action);
-// Applies keys that were pressed while the character could not walk. ignoreBackward: after a map change, the backward
-// key would lead back through the portal.
+// Applies keys that were pressed while the character could not walk.
 enum GmHeldKeys : u32 {
     GM_ALL_HELD_KEYS,
-    GM_ALL_BUT_BACKWARD
+    GM_ALL_BUT_BACKWARD  // after a map change: the backward key would lead back through the portal
 };
 void GmWalkApplyHeldKeys(GmHeldKeys keys = GM_ALL_HELD_KEYS);
 void GmWalkSetSteer(const Coord2f & direction);  // x is right, y is away from the camera

@@ -143,6 +143,22 @@ TEST(Camera, StaysAboveGround) {
 
 // --- views
 
+TEST(Camera, ShakingViewOnlyChangesWithUpdate) {
+    const auto isSameView = [](const CamView & a, const CamView & b) {
+        return MemCmp(&a, &b, sizeof(CamView)) == 0;
+    };
+    CamReset();
+    CamFollowAgent(1);
+    CamView drawnView = {}, nextView = {};
+    ASSERT_TRUE(CamUpdate(5, &drawnView));
+    CamShake(10, 2);
+    ASSERT_TRUE(CamUpdate(0.001f, &drawnView));
+    EXPECT_TRUE(isSameView(CamGetView(), drawnView)) << "labels and clicks must match the drawn world";
+    ASSERT_TRUE(CamUpdate(0.001f, &nextView));
+    EXPECT_GT(std::abs(nextView.eye.x - drawnView.eye.x) + std::abs(nextView.eye.y - drawnView.eye.y), 0.01f);
+    CamReset();
+}
+
 TEST(Camera, ViewStaysFiniteUnderRandomInput) {
     TestRandom random;
     CamReset();
