@@ -446,7 +446,8 @@ void PrefInit(const PrefCallbacks & callbacks) {
     ResetServerLocations();
     FrameSetKeyRemap(OS_KEYS, s_keyMap);
     ResetLocation(PREF_LOCATION_LOCAL);
-    if (!ParamGetFlag(PARAM_FLAG_PREF_RESET_LOCAL)) PrefLoadLocal();
+    if (!ParamGetFlag(PARAM_FLAG_PREF_RESET_LOCAL)) PrefLoadLocalOptions();
+    PrefLoadLocalTexts();
 }
 
 // --- Records of the servers

@@ -20,5 +20,7 @@ void PrefDataBuild(PrefLocation location, TArray<u8> * record);
 // and was ignored.
 bool PrefDataLoad(PrefLocation location, u32 bytes, const void * data);
 
-void PrefLoadLocal();
+// The local profile. Its texts are not options, but the player's data.
+void PrefLoadLocalOptions();
+void PrefLoadLocalTexts();
 bool PrefSaveLocal();
