@@ -218,11 +218,14 @@ u32 AvGetMapType() { return s_state.mapKind == AV_MAP_NONE ? 0 : MissionCliGetMa
 Coord3f AvMapPoint(const MapPos & point) { return {point.x, point.y, MapGetAltitude(point, 1)}; }
 
 void AvWriteLog(const char16_t *) { LogMsg(LOG_ERROR, "AgentView log saved to disk"); }
-void AvLogCoded(const CodedChar * name, const char * text) {
+void AvLogCoded(u32 severity, const CodedChar * name, const char * text) {
     constexpr TextId TEXT_LOG_LINE{1864};
     char16_t wideText[LOG_CHARS];
     StrAnsiToWide(wideText, text, ArrayLength(wideText));
     TextDecode(
         TextEncode(TEXT_LOG_LINE, {{TEXT_CODED1, name}, {TEXT_STR2, wideText}}),
-        [](void *, const char16_t * line) { LogMsgW(LOG_NOTICE, u"%s", line); }, nullptr);
+        [](void * param, const char16_t * line) {
+            LogMsgW(static_cast<u32>(reinterpret_cast<usize>(param)), u"%s", line);
+        },
+        reinterpret_cast<void *>(usize{severity}));
 }

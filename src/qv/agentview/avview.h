@@ -9,6 +9,7 @@
 // Only the views themselves include this header; the rest of the game uses avapi.h. Event thread only.
 #pragma once
 #include "base/rtl/list.h"
+#include "base/rtl/log.h"
 #include "engine/model/model.h"
 #include "engine/services/partition.h"
 #include "qv/agentview/avapi.h"
@@ -210,7 +211,8 @@ bool ManagerIsAlert();
 const Coord3f & AvGetCameraEye();
 const Coord3f & AvGetCameraForward();  // of length 1
 const Coord2f & AvGetCameraDir2d();
-void AvLogCoded(const CodedChar * name, const char * text);  // logs the text with an agent's name
+// Logs the text with an agent's name.
+void AvLogCoded(u32 severity, const CodedChar * name, const char * text);
 
 bool ManagerIsForceOpaque();  // during cinematics
 void ManagerSetForceOpaque(bool isOn);

@@ -472,7 +472,7 @@ void CAvChar::Die() {
 }
 
 void CAvChar::Resurrect() {
-    if (HealthShown() != 0) AvLogCoded(GetName(), "Health non-zero on resurrect");
+    if (HealthShown() != 0) AvLogCoded(LOG_ERROR, GetName(), "Health non-zero on resurrect");
     m_isDead = m_isDeathPending = false;
     if (!m_player) RestoreHandItems();
     ShowTeamObject();

@@ -196,7 +196,7 @@ void CAvChar::Equip(u32 slot, u32 item) {
     if (!ItemCliValidate(item)) {
         char text[80];
         StrPrintfRawA(text, ArrayLength(text), "(AgentId=%u) equipped unreported item #%u", m_agent, item);
-        return AvLogCoded(GetName(), text);
+        return AvLogCoded(LOG_ERROR, GetName(), text);
     }
     if (slot == CPS_SLOT_MAIN_HAND) SetEquipment(item, m_handItems[OFF_HAND]);
     if (slot == CPS_SLOT_OFF_HAND) SetEquipment(m_handItems[MAIN_HAND], item);

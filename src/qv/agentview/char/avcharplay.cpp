@@ -86,7 +86,7 @@ void CAvChar::PlaySequence(const AvSequence & sequence, f32 seconds) {
     m_playRate =
         seconds == UNSCALED || sequence.index == SEQ_INDEX_UNDEFINED ? 1 : m_sequenceSeconds / seconds;
     if (m_playRate > 0 && m_playRate <= MAX_PLAY_RATE) return;
-    if (m_sequenceSeconds > 0) AvLogCoded(GetName(), "Animation scale limit exceeded");
+    if (m_sequenceSeconds > 0) AvLogCoded(LOG_ERROR, GetName(), "Animation scale limit exceeded");
     m_playRate = 1;
 }
 
