@@ -31,8 +31,7 @@ protected:
 class CErrorDialog : public CErrorFrame {
 public:
     void OnCreate(FrameParam text) override {
-        u32 styles = DLGMSG_STYLE_OK | DLGMSG_STYLE_KEEP_OPEN;
-        if (!FrameTestStyles(Id(), UI_ERROR_HAS_LINKS)) styles |= DLGMSG_STYLE_NOTICE;
+        u32 styles = DLGMSG_STYLE_OK | DLGMSG_STYLE_KEEP_OPEN | DLGMSG_STYLE_NOTICE;
         if (FrameTestStyles(Id(), UI_ERROR_IS_WIDE)) styles |= DLGMSG_STYLE_WIDE;
         HandleChild(CHILD_BOX, &CErrorDialog::OpenLink);
         HandleChild<DlgOk>(CHILD_BOX, &CErrorDialog::CloseAsDismissed);

@@ -16,7 +16,7 @@ struct ErrorRetry {};      // the player wants to retry, or has logged in again
 
 // --- Dialogs: the functions return the frame, or FRAME_NONE on failure
 
-constexpr u32 UI_ERROR_HAS_LINKS = FRAME_STYLE_EX, UI_ERROR_IS_WIDE = FRAME_STYLE_EX << 1;
+constexpr u32 UI_ERROR_IS_WIDE = FRAME_STYLE_EX;
 // Replaces a previous dialog with the same child code.
 FrameId UiErrorCreateDialog(FrameId parent, u32 childCode, const CodedChar * text, u32 errorStyles = 0);
 FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 code);  // a NetResult
