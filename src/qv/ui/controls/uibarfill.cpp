@@ -98,6 +98,7 @@ f32 UiBarFraction(u32 value, u32 max) {
 
 void UiBarDrawRateArrows(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 rate,
                          f32 arrowHeight, f32 textWidth, FrameLayer layer, UiModels * models) {
+    constexpr f32 TOLERANCE = 0.01f;  // for rounding errors
     if (!rate || arrowHeight <= 0 || MathRectIsEmpty(client)) return;
     const f32 arrowWidth = arrowHeight * SKIN_RATE_ARROWS.partDims.x / SKIN_RATE_ARROWS.partDims.y;
     const f32 textOffset = textWidth > 0 ? (textWidth + 2 * arrowWidth) / 2 : 1.5f * arrowWidth;
@@ -115,7 +116,9 @@ void UiBarDrawRateArrows(FrameId frame, const Rect2f & client, const UiArtList &
     for (f32 i = 0; i < arrowCount; ++i, distance += step) {
         const f32 innerX = centreX + direction * distance, outerX = innerX + direction * arrowWidth;
         HGrModel model = nullptr;
-        if (std::min(innerX, outerX) < client.x0 || std::max(innerX, outerX) > client.x1) return;
+        if (std::min(innerX, outerX) < client.x0 - TOLERANCE ||
+            std::max(innerX, outerX) > client.x1 + TOLERANCE)
+            return;
         arrows.Draw(frame,
                     {std::min(innerX, outerX), centreY - arrowHeight / 2, std::max(innerX, outerX),
                      centreY + arrowHeight / 2},
