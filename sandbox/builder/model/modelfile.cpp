@@ -44,7 +44,8 @@ void ModelFile::AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags,
     if (m_detailTexture != MDL_NONE)
         layers.push_back(
             {.texture = m_detailTexture, .blit = MDL_NONE, .op = GR_TEXOP_MODULATE_2X, .coords = 1});
-    const bool isGlowing = finish == FINISH_GLOWING, isTinted = finish == FINISH_SKIN;
+    const bool isGlowing = finish == FINISH_GLOWING,
+               isTinted = finish == FINISH_SKIN || finish == FINISH_HAIR_ALPHA_TEST;
     if (mesh.overlayImage.width) {
         const u32 blit = finish == FINISH_DYED ? u32{MODEL_BLIT_DYE} : MDL_NONE;
         const u32 flags = isGlowing ? MDL_LAYER_EMISSIVE : isTinted ? MDL_LAYER_UNTINTED : 0;

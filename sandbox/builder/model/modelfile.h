@@ -18,7 +18,7 @@ enum Finish : u32 {
     FINISH_SKIN,             // the base layer is tinted with MODEL_COLOR_SKIN, the overlay keeps its colour
     FINISH_GLOWING,          // the overlay layer is emissive
     FINISH_ALPHA_TEST,       // with holes where the texture is transparent, and visible from both sides
-    FINISH_HAIR_ALPHA_TEST,  // the same, tinted with MODEL_COLOR_HAIR
+    FINISH_HAIR_ALPHA_TEST,  // the same, but MODEL_COLOR_HAIR tints the base layer
     FINISH_BAKED_LIGHT,      // the texture contains light and shadow
 };
 enum ModelColor : u32 {  // colours set by ModelSetSkin

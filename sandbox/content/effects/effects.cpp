@@ -400,7 +400,7 @@ void WriteGroundEffects() {
                             .velocity = {0, 0, -13},
                             .lastSeconds = 3,
                             .isFlat = true}),
-        drop.AddLight(0xFFD890, 15, 0, 1.5f, 3, ZUp(0, 0, 4));
+        drop.AddLight(0xFFD890, 13, 0, 1.5f, 3, ZUp(0, 0, 13));
     drop.Write();
     Effect appear(AV_FILE_APPEAR, 0.9f, AV_ATTACH_CHEST);
     appear.AddSparks(GOLDEN, {.count = 36,
@@ -411,7 +411,8 @@ void WriteGroundEffects() {
                               .velocity = {0, 0, -14},
                               .acceleration = {0, 0, 30},
                               .lastSeconds = 0.2f}),
-        appear.AddLight(0xFFE8B0, 24, 0, 0.15f, 0.7f), appear.AddRing(0xFFE0A0, 3, 22, 0, 0.5f);
+        appear.AddLight(0xFFE8B0, 24, 0, 0.15f, 0.7f, ZUp(0, 0, 23)),
+        appear.AddRing(0xFFE0A0, 3, 22, 0, 0.5f);
     appear.Write();
     constexpr struct {
         u32 file;

@@ -149,16 +149,19 @@ void BodyAddHand(SdfModel * model, Sex sex) {
                              {3.6f * scale, 0.6f * scale, 1.6f * scale, 1.6f * scale}},
                             0.5f),
                     0.8f, BONE_HAND_R);
+    constexpr f32 LENGTHS[] = {0, 0.35f, 0.2f, -0.45f};  // compared with the forefinger
     for (u32 i = 0; i < 4; ++i) {
-        const f32 fingerOffset = 1.35f - 0.88f * static_cast<f32>(i),
-                  extraLength = i == 1 || i == 2 ? 0.25f : 0;
-        const Coord3f knuckle = positionAt(3.6f, fingerOffset, -0.1f),
-                      joint = positionAt(5.2f + extraLength, fingerOffset, 0.5f);
-        addFinger(knuckle, joint, 0.5f, 0.46f, 0.15f);
-        addFinger(joint, positionAt(5.9f + extraLength, fingerOffset * 0.95f, 1.8f), 0.46f, 0.38f, 0.1f);
+        const f32 offset = 1.32f - 0.88f * static_cast<f32>(i), length = LENGTHS[i];
+        const Coord3f knuckle = positionAt(3.5f + 0.5f * length, offset, -0.15f),
+                      joint = positionAt(5.0f + length, offset * 1.02f, 0.3f),
+                      lastJoint = positionAt(5.85f + 1.2f * length, offset, 1.05f);
+        addFinger(knuckle, joint, 0.46f, 0.41f, 0.12f);
+        addFinger(joint, lastJoint, 0.41f, 0.36f, 0.05f);
+        addFinger(lastJoint, positionAt(6.05f + 1.2f * length, offset * 0.95f, 1.85f), 0.36f, 0.3f, 0.05f);
     }
     addFinger(positionAt(0.9f, 1.1f, 0.3f), positionAt(2.7f, 2.1f, 1.0f), 0.75f, 0.55f, 0.5f);
-    addFinger(positionAt(2.7f, 2.1f, 1.0f), positionAt(4.1f, 1.9f, 1.6f), 0.52f, 0.4f, 0.2f);
+    addFinger(positionAt(2.6f, 2.1f, 1.0f), positionAt(3.5f, 2.1f, 1.4f), 0.5f, 0.44f, 0.3f);
+    addFinger(positionAt(3.5f, 2.1f, 1.4f), positionAt(4.4f, 1.85f, 1.7f), 0.44f, 0.34f, 0.05f);
 }
 
 void BodyAddFoot(SdfModel * model, Sex sex) {

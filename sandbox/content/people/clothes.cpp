@@ -570,17 +570,16 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
     garment->model = wearer.body;
     BodyAddHand(&garment->model, wearer.sex);
     garment->bounds = {{10, -5, wrist.z - 7}, {31, 7, wrist.z + 10}};
-    garment->cellSize = 0.24f;
-    garment->maxTriangles = 210;
-    garment->textureWidth = garment->textureHeight = 128;
+    garment->cellSize = 0.2f;
+    garment->maxTriangles = 420;
     const auto positionOnHand = [=](Coord3f p) {
         p.x = std::fabs(p.x);
         return MathDot3(p - wrist, along);
     };
     if (outfit == BARE || outfit == ROBE) {
         garment->AddOpening(wrist - along * cuffLength, along * -1.0f);
-        garment->paint = [=](const SurfacePoint & point) {
-            const f32 light = 0.86f * SurfaceLight(point);
+        garment->paint = [](const SurfacePoint & point) {
+            const f32 light = 0.86f * std::max(SurfaceLight(point), 0.62f);  // creases would get black specks
             return LayerColors{BodySkinColor(light)};
         };
         return;

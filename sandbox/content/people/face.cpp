@@ -13,7 +13,7 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
         return LoftSection{height * scale, side * scale, front * scale, back * scale, 0, corner};
     };
     model->Add(head.Skull(), 0.5f, BONE_HEAD);
-    const f32 jaw = face.jaw * (1 - 0.14f * softness);
+    const f32 jaw = face.jaw * (0.91f - 0.05f * softness);
     model->Add(
         SdfLoft(head.chin, head.At(0, 0, 9), VEC_FRONT,
                 {section(0.75f, 1.1f * jaw, 3.1f, 0.6f, 2.1f), section(1.6f, 1.85f * jaw, 3.45f, 1.2f, 2.2f),
@@ -60,14 +60,22 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
 
 static void AddEars(SdfModel * model, Sex sex) {
     const Head head(sex);
-    // A shell that protrudes at the back, with a hollow and a lobe. Ellipsoids: x, y, height, three radii, rotation.
+    // A shell that protrudes at the back, with a hollow, an inner fold and a lobe. Ellipsoids: x, y, height, three
+    // radii, rotation.
     const Coord3f rotation = {0.22f, 0, -0.32f};
     AddMirroredPair(model, head.Ellipsoid(3.05f, -0.45f, 4.5f, 0.34f, 0.95f, 1.35f, rotation), 0.15f,
                     BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
-        model->Subtract(head.Ellipsoid(side * 3.42f, -0.25f, 4.65f, 0.26f, 0.55f, 0.85f,
+        model->Subtract(head.Ellipsoid(side * 3.42f, -0.32f, 4.6f, 0.34f, 0.68f, 1.02f,
                                        {rotation.x, 0, rotation.z * side}),
-                        0.12f);
+                        0.08f);
+    AddMirroredPair(model,
+                    head.Cone(head.At(3.14f, -0.35f, 5.2f), head.At(3.26f, -0.78f, 4.4f), 0.10f, 0.16f), 0.1f,
+                    BONE_HEAD);
+    AddMirroredPair(model,
+                    head.Cone(head.At(3.26f, -0.78f, 4.4f), head.At(3.16f, -0.3f, 3.75f), 0.16f, 0.16f), 0.1f,
+                    BONE_HEAD);
+    AddMirroredPair(model, head.Ellipsoid(3.1f, 0.28f, 4.15f, 0.2f, 0.2f, 0.32f), 0.1f, BONE_HEAD);
     AddMirroredPair(model, head.Ellipsoid(2.95f, 0.0f, 3.35f, 0.28f, 0.38f, 0.5f), 0.2f, BONE_HEAD);
 }
 
@@ -121,7 +129,7 @@ static f32 ReliefLight(const Coord3f & p, const Face & face, f32 softness) {
     for (const f32 slope : {-0.5f, 0.0f, 0.5f})  // beside the eyes
         wrinkles += SmoothStep(0.1f, 0.02f, std::fabs(p.z - EYE_H - slope * (x - 2.0f))) *
                     SmoothBand(x, 2.35f, 2.9f, 0.1f);
-    return 1 + light - shadow * (1 - 0.5f * softness + 0.5f * face.age) - 0.16f * face.age * wrinkles;
+    return 1 + light - shadow * (0.7f - 0.35f * softness + 0.6f * face.age) - 0.16f * face.age * wrinkles;
 }
 
 LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
@@ -135,8 +143,8 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
         Mix(shadedLight, 1,
             sex == MALE || p.y < 0 ? 0 : 0.6f * SmoothStep(2.4f, 1, p.z) * SmoothStep(-0.8f, 0, p.z));
     const f32 roughness = sex == MALE ? 1 : 0.6f;
-    const f32 grain = 0.05f * (Noise(p * 0.9f) - 0.5f) + 0.05f * (Noise(p * 3.1f) - 0.5f) +
-                      0.10f * (Noise(p * 9) - 0.5f);  // blotches and pores
+    const f32 grain = 0.03f * (Noise(p * 0.9f) - 0.5f) + 0.03f * (Noise(p * 3.1f) - 0.5f) +
+                      0.06f * (Noise(p * 9) - 0.5f);  // blotches and pores
     f32 skin = 0.92f * light * (1 + roughness * grain), blush = 0;
     Color overlay = {0, 0, 0, 0};
     const auto blend = [&](const Color & color, f32 opacity) {
@@ -156,9 +164,9 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                 0.12f * SmoothStep(0.5f, 0.05f, x) * SmoothStep(-5.6f, -7.2f, p.z);
     }
     // Fine hair at the hairline and on shaven heads
-    const f32 scalpDistance = std::hypot(x / 2.85f, (p.y - 4.1f) / 3.3f, (p.z - 3.9f) / 3.8f);
-    skin *= 1 - (sex == MALE ? 0.26f : 0.12f) *
-                    SmoothStep(0.93f, 1.16f, scalpDistance + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
+    const f32 scalpDistance = std::hypot(x / 3.2f, (p.y - 4.1f) / 3.3f, (p.z - 3.9f) / 3.8f);
+    skin *= 1 - (sex == MALE ? 0.28f : 0.14f) *
+                    SmoothStep(1.06f, 1.24f, scalpDistance + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
                     SmoothStep(4.4f, 6.0f, p.z + 3 * SmoothStep(0.5f, -2, p.y));
     if (p.y > 1) {
         // Reddish skin: cheeks, nose
@@ -184,7 +192,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
         const f32 fromEyeX = x - EYE_X, fromEyeZ = p.z - EYE_H,
                   cornerFraction = fromEyeX / (EYE_HALF_WIDTH * face.eyes);
         const f32 openWeight = Clamp(1 - cornerFraction * cornerFraction), tilt = face.eyeTilt * fromEyeX;
-        const f32 upperLidZ = tilt + 0.32f * face.eyes * std::pow(openWeight, 0.6f),
+        const f32 upperLidZ = tilt + (0.28f + 0.04f * softness) * face.eyes * std::pow(openWeight, 0.6f),
                   lowerLidZ = tilt - 0.24f * face.eyes * std::pow(openWeight, 0.8f);
         const f32 eyeWeight = std::fabs(cornerFraction) < 1
                                   ? SmoothStep(-0.04f, 0.04f, upperLidZ - fromEyeZ) *
@@ -196,7 +204,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                     ? std::fabs(fromEyeZ - upperLidZ - 0.02f)
                     : std::hypot(std::fabs(fromEyeX) - EYE_HALF_WIDTH * face.eyes, fromEyeZ - tilt);
             if (eyeWeight > 0) {
-                const f32 radius = std::hypot(fromEyeX + 0.03f, fromEyeZ - 0.08f),
+                const f32 radius = std::hypot(fromEyeX - 0.04f, fromEyeZ - 0.08f),
                           ball = 0.42f + 0.5f * SmoothStep(upperLidZ, upperLidZ - 0.35f, fromEyeZ);
                 Color eye = Mix(Color{0.74f, 0.71f, 0.67f}, Color{0.66f, 0.45f, 0.40f},
                                 0.35f * SmoothStep(0.5f, 1, std::fabs(cornerFraction))) *
@@ -209,7 +217,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                           SmoothStep(0.05f, 0.02f, std::fabs(radius - 0.32f)) * 0.7f);
                 eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.17f, 0.13f, radius));
                 eye = Mix(eye, {1, 1, 1},
-                          SmoothStep(0.08f, 0.04f, std::hypot(fromEyeX + 0.03f, fromEyeZ - 0.17f)));
+                          SmoothStep(0.08f, 0.04f, std::hypot(fromEyeX - 0.04f, fromEyeZ - 0.17f)));
                 blend(eye, eyeWeight);
             }
             blend({0.07f, 0.05f, 0.04f},
@@ -354,7 +362,7 @@ Mesh FaceMake(Sex sex, u32 face, FacialHair * facialHair) {
     }
     TriangleMesh surface = TriangleMeshMake(
         model, {{-1, -9, -74}, {8, 8, -neckHeight + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, openings);
-    TriangleMeshSimplify(&surface, sex == FEMALE ? 450 : 420, detailAt);
+    TriangleMeshSimplify(&surface, sex == FEMALE ? 850 : 800, detailAt);
     MeshParams params = {};
     params.model = params.boneModel = &model;
     params.normalStep = 0.9f, params.creaseCosine = -1;  // no sharp edges

@@ -16,16 +16,16 @@ void PeopleSetUpModel(ModelFile * model, Sex sex, u32 firstPainSound, SequenceSe
         cylinder = {.radius = 14, .top = sex == MALE ? 73.0f : 70.0f};
     model->file.header.cylinders[1].radius = 20;  // wider than all clothes, because it limits the shadow
     model->file.header.framingRadius = 36;
-    model->AddAttachPoint(AV_ATTACH_CHEST, BONE_CHEST, joints[BONE_CHEST] + ZUp(0, 0.6f, 3));
-    model->AddAttachPoint(AV_ATTACH_HEAD, BONE_HEAD, Head(sex).At(0, 0, 4.8f));
+    model->AddAttachPoint(AV_ATTACH_CHEST, BONE_CHEST, joints[BONE_CHEST] + ZUp(0, 0.6f, 7));
+    model->AddAttachPoint(AV_ATTACH_HEAD, BONE_HEAD, Head(sex).At(0, 0, 4.2f));
     model->AddAttachPoint(AV_ATTACH_GROUND, BONE_ROOT, {});
     for (const f32 side : {1.0f, -1.0f}) {
         const bool isRight = side > 0;
-        const u32 hand = isRight ? BONE_HAND_R : BONE_HAND_L, toes = isRight ? BONE_TOES_R : BONE_TOES_L;
+        const Bone hand = isRight ? BONE_HAND_R : BONE_HAND_L;
+        const u32 toes = isRight ? BONE_TOES_R : BONE_TOES_L;
         const Coord3f armDirection = Normalize(joints[hand] - joints[hand - 1]),
                       inward = Normalize(Cross(armDirection, VEC_FRONT)) * side;
-        const Coord3f grip = joints[hand] + armDirection * 4.3f + inward * 0.9f,
-                      thumb = VEC_FRONT - armDirection * armDirection.y;
+        const auto & [grip, thumb] = GetHandGrip(RIGS[sex], hand);
         model->AddAttachPoint(isRight ? AV_ATTACH_HAND_RIGHT : AV_ATTACH_HAND_LEFT, hand, grip, thumb);
         model->AddAttachPoint(isRight ? AV_ATTACH_FOOT_RIGHT : AV_ATTACH_FOOT_LEFT, toes,
                               {joints[toes].x, joints[toes].y, 0});

@@ -23,7 +23,7 @@ struct Style {
     f32 quiff = 0;     // additional thickness above the forehead
     f32 ringlets = 0;  // width of one ringlet
     f32 groove = 0.08f;
-    u32 triangles = 260;  // of the right half
+    u32 triangles = 520;  // of the right half
 };
 
 enum Cut : u8 {
@@ -39,16 +39,16 @@ enum Cut : u8 {
     CURLS
 };
 constexpr Style STYLES[] = {
-    {0.60f, 0.12f, 0.18f, 7.95f, false, 2.3f, 0, 0, true, 0.3f, 0, 0.14f},
-    {0.75f, 0.42f, 0.55f, 7.7f, false, 1.0f, -7.5f, 3.0f, true, 0.45f},
-    {0.65f, 0.70f, 0.80f, 8.2f, true, -2.6f, 0, 0, false, 0, 0, 0.08f, 320},
+    {0.60f, 0.12f, 0.18f, 7.95f, false, 2.3f, 0, 0, true, 0.3f, 0, 0.24f},
+    {0.75f, 0.42f, 0.55f, 7.7f, false, 1.0f, -7.5f, 3.0f, true, 0.45f, 0, 0.16f},
+    {0.65f, 0.70f, 0.80f, 8.2f, true, -2.6f, 0, 0, false, 0, 0, 0.08f, 640},
     {0.50f, 0.30f, 0.35f, 7.8f, false, 1.4f, -5.2f, 6.6f, true},
     {0.45f, 0.45f, 0.45f, 0, false, 2.4f, -9, 7},
-    {0.75f, 0.80f, 0.85f, 8.1f, true, 0.5f, 0, 0, false, 0, 0, 0.08f, 300},
-    {0.70f, 0.70f, 0.80f, 8.2f, true, -9.5f, 0, 0, false, 0, 0, 0.12f, 360},
+    {0.75f, 0.80f, 0.85f, 8.1f, true, 0.5f, 0, 0, false, 0, 0, 0.08f, 600},
+    {0.70f, 0.70f, 0.80f, 8.2f, true, -9.5f, 0, 0, false, 0, 0, 0.12f, 720},
     {0.60f, 0.40f, 0.45f, 7.8f, false, 1.5f, -5.6f, 4.6f, true, 0.2f},
-    {0.60f, 0.60f, 0.50f, 7.8f, false, 0.8f, -5.0f, 2.8f, true, 0.2f, 0, 0.08f, 320},
-    {0.75f, 1.20f, 1.20f, 7.9f, true, -1.0f, 0, 0, false, 0, 0.95f, 0.08f, 380},
+    {0.60f, 0.60f, 0.50f, 7.8f, false, 0.8f, -5.0f, 2.8f, true, 0.2f, 0, 0.08f, 640},
+    {0.75f, 1.20f, 1.20f, 7.9f, true, -1.0f, 0, 0, false, 0, 0.95f, 0.08f, 760},
 };
 
 class Hair {
@@ -66,7 +66,8 @@ public:
                     m_head.At(0, 0, 5), 16});
         AddHangingParts();
         m_hair.Displace([this](const Coord3f & p) {
-            return (m_style.groove * (2 * StrandNoise(p, 1.1f) - 1 + 0.8f * StrandNoise(p, 3.3f) - 0.4f) +
+            return (std::min(m_style.groove, 0.7f * Thickness(p)) *
+                        (2 * StrandNoise(p, 1.1f) - 1 + 0.8f * StrandNoise(p, 3.3f) - 0.4f) +
                     (m_style.ringlets > 0
                          ? 0.15f * RingletBrightness(p) +
                                Mix(0.7f, 0.3f, SmoothStep(5, 6.3f, m_head.Height(p))) * Noise(p * 0.6f) - 0.4f
@@ -140,7 +141,7 @@ f32 Hair::Thickness(const Coord3f & p) const {
     const f32 quiff = m_style.quiff * SmoothStep(7.2f, 8.6f, local.z) * SmoothStep(-2.5f, 1.5f, local.y) *
                       SmoothStep(3.8f, 1, std::fabs(local.x));
     return 0.2f + (Mix(Mix(m_style.side, m_style.back, backWeight), m_style.top, topWeight) + quiff - 0.2f) *
-                      SmoothStep(0, 1.3f, hairlineDistance);
+                      SmoothStep(0, HasHangingHair() ? 1.3f : 2.0f, hairlineDistance);
 }
 
 void Hair::AddHangingParts() {
@@ -277,22 +278,22 @@ Mesh Hair::Make() {
     params.isMirrored = isEven;
     params.width = 512, params.height = isEven ? 256 : 512;
     params.jointSoftness = 0.7f;
-    params.normalStep = 0.9f, params.creaseCosine = -1;  // no sharp edges
+    params.normalStep = 0.5f, params.creaseCosine = -1;  // no sharp edges
     params.painter = [this](const SurfacePoint & point) {
-        const f32 streak = 0.2f * StrandNoise(point.position, 2.3f) +
+        const f32 streak = 0.45f * StrandNoise(point.position, 2.3f) +
                            0.35f * StrandNoise(point.position, 6.7f) +
-                           0.45f * StrandNoise(point.position, m_cut == LONG ? 9.1f : 14.3f);
+                           0.2f * StrandNoise(point.position, m_cut == LONG ? 9.1f : 14.3f);
         // Without relief at the edge, which would look like the rim of a helmet.
         const f32 relief = 0.5f * SmoothStep(0.8f, 2.2f, DistanceFromEdge(point.position));
         const f32 elevation = -Normalize(point.position - m_head.At(0, -0.6f, 5)).z;
         const f32 ring = SmoothBand(elevation + 0.25f * (streak - 0.5f), 0.55f, 0.78f, 0.25f);
         const f32 sides =  // short hair shows the skin there
             m_cut == CROP ? Mix(0.72f, 1, SmoothStep(4.5f, 7.5f, m_head.Height(point.position))) : 1;
-        const f32 light =
-            (0.56f + 0.30f * SmoothStep(0.22f, 0.78f, streak) + 0.16f * ring * (0.4f + streak)) *
-            (0.55f + 0.45f * point.ambientOcclusion) * Mix(1, point.detailLight, relief) *
-            (0.64f + 0.6f * RingletBrightness(point.position)) * (1 - 0.5f * PartingWeight(point.position)) *
-            sides;
+        const f32 light = (0.46f + 0.5f * SmoothStep(0.25f, 0.75f, streak) + 0.4f * ring * (0.2f + streak)) *
+                          (0.55f + 0.45f * point.ambientOcclusion) * Mix(1, point.detailLight, relief) *
+                          (0.64f + 0.6f * RingletBrightness(point.position)) *
+                          (1 - 0.5f * PartingWeight(point.position)) * sides *
+                          Mix(0.72f, 1, SmoothStep(-0.2f, 1.6f, DistanceFromEdge(point.position)));
         Color color = HairColor(light);
         const f32 jaggedness =
             0.4f * StrandNoise(point.position, 6.1f) + 0.6f * StrandNoise(point.position, 17.3f) - 0.5f;
@@ -301,7 +302,10 @@ Mesh Hair::Make() {
             hasHair =
                 hasHair && m_head.Height(point.position) - m_style.nape > 3.2f * std::max(jaggedness, -0.3f);
         color.a = hasHair ? 1 : HAIR_MIN_ALPHA;
-        return LayerColors{color};
+        // A shine in its own colour, because hair colours would darken it
+        const f32 shine =
+            hasHair ? ring * SmoothStep(0.3f, 0.8f, streak) * (1 - PartingWeight(point.position)) : 0;
+        return LayerColors{color, {0.80f, 0.72f, 0.64f, 0.25f * shine}};
     };
     return MeshMake(surface, params);
 }

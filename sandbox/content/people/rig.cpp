@@ -55,3 +55,10 @@ const Rig RIGS[SEXES] = {
             {ZUp(1.4f, 0.2f, 55.6f), ZUp(6.1f, -0.9f, 54.8f), ZUp(12.9f, -1.2f, 46.2f), ZUp(18.8f, 0, 38.8f),
              ZUp(3.8f, -0.2f, 36.6f), ZUp(4.2f, 0.1f, 19.8f), ZUp(4.6f, -0.9f, 3.5f), ZUp(5.2f, 3.5f, 1)}),
 };
+
+HandGrip GetHandGrip(const Rig & rig, Bone hand) {
+    const Coord3f armDirection = Normalize(rig.joints[hand] - rig.joints[hand - 1]),
+                  inward = Normalize(Cross(armDirection, VEC_FRONT)) * (hand == BONE_HAND_R ? 1.0f : -1.0f);
+    return {rig.joints[hand] + armDirection * 4.3f + inward * 0.9f,
+            Normalize(VEC_FRONT - armDirection * armDirection.y)};
+}

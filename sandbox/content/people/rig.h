@@ -57,5 +57,12 @@ struct Rig {
 };
 extern const Rig RIGS[SEXES];
 
+// Where a hand holds things, and the direction of its thumb at rest.
+struct HandGrip {
+    Coord3f position;
+    Coord3f thumb;
+};
+HandGrip GetHandGrip(const Rig & rig, Bone hand);
+
 // of a hand that holds a staff, scythe or spear standing on the ground
 constexpr f32 RESTING_HAND_HEIGHT = 40;

@@ -153,7 +153,8 @@ struct Gait {
     f32 roll;   // factor of the foot's pitch from heel to toe
 };
 
-constexpr Gait WALK = {SPEED_WALK, 0.84f, 0.57f, 0.47f, 0, 0, 2.6f, 2.2f, 0.6f, 3, 0.26f, 0.12f, 1};
+constexpr Gait WALK = {SPEED_WALK, 0.94f, 0.60f, 0.47f, 0, 0, 2.4f, 1.5f, 0.5f, 2, 0.24f, 0.06f, 1};
+constexpr Gait PROWL = {80, 0.84f, 0.57f, 0.47f, 0, 0, 2.6f, 2.2f, 0.6f, 3, 0.26f, 0.12f, 1};  // of monsters
 constexpr Gait RUN = {SPEED_RUN, 0.54f, 0.25f, 0.40f, 0, 0, 9, 4.2f, 1.5f, 13, 0.36f, 1, 1};
 constexpr Gait BACK = {-SPEED_BACK, 0.50f, 0.34f, 0.62f, 0, 0, 4, 4.4f, 0.9f, 5, 0.16f, 0.8f, 0.4f};
 constexpr Gait SIDE = {SPEED_SIDE, 0.50f, 0.30f, 0.42f, 90, 62, 6, 4.6f, 1.2f, 8, 0.22f, 0.9f, 0.7f};
@@ -206,12 +207,12 @@ PersonPose CalcGaitPose(const Gait & gait, Sex sex, f32 phase) {
         // Arms swing opposite to the legs
         const f32 forth = -hand * stride * sign;
         ArmPose & arm = pose.arms[side];
-        const Coord3f hang = {sex == MALE ? 0.18f : 0.25f, 0.06f + gait.swing * 1.25f * forth,
-                              -0.93f + 0.10f * std::fabs(forth)};
+        const Coord3f hang = {sex == MALE ? 0.15f : 0.23f, 0.06f + gait.swing * 1.25f * forth,
+                              -0.95f + 0.07f * std::fabs(forth)};
         const Coord3f tucked = {(sex == MALE ? 0.14f : 0.20f) - 0.16f * std::max(forth, 0.0f),
                                 0.16f + gait.swing * 1.05f * forth, -0.56f + 0.18f * forth};
         arm.hand = Mix(hang, tucked, gait.bent);
-        arm.elbow = {0.5f, -1, -0.1f};
+        arm.elbow = {Mix(0.2f, 0.5f, gait.bent), -1, -0.1f};
         arm.thumb = Mix(Coord3f{-0.1f, 1, 0}, Coord3f{-0.3f, 0.6f, 0.8f}, gait.bent);
     }
     return pose;
@@ -371,7 +372,7 @@ public:
             PersonPose reach = aim, loose = aim;
             reach.arms[0] = {{0.04f, -0.10f, 0.30f}, {1, -0.2f, 0.6f}, {0.2f, -0.4f, 0.8f}};
             PersonPose notch = aim;
-            notch.arms[0] = {{-0.74f, 0.42f, -0.02f}, {0.9f, 0.5f, 0.2f}, {0.3f, 0.2f, 0.9f}};
+            notch.arms[0] = {{-0.97f, 0, -0.07f}, {0.9f, 0.5f, 0.2f}, {0.3f, 0.2f, 0.9f}};
             loose.arms[0].hand = {0.02f, 0.20f, 0.04f}, loose.arms[0].elbow = {1, -0.3f, 0.2f};
             AddOneShot(AvSeqKey(AV_SEQ_ATTACK, weaponClass), 1.3f,
                        {{0, pose},
@@ -395,12 +396,12 @@ public:
             .events = {{AV_EVENT_EXECUTE, 0.45f}, {AV_EVENT_RECOVER, 0.8f}};
     }
 
-    void AddGaits() {
+    void AddGaits(const Gait & walk) {
         const auto addGait = [&](u32 base, Gait gait, f32 heading = 0, f32 twist = 0) {  // degrees
             if (heading != 0) gait.heading = heading, gait.twist = twist;
             m_sequences.push_back(MakeGaitSequence(base, gait, m_sex));
         };
-        addGait(AV_SEQ_WALK, WALK), addGait(AV_SEQ_RUN, RUN), addGait(AV_SEQ_BACK, BACK);
+        addGait(AV_SEQ_WALK, walk), addGait(AV_SEQ_RUN, RUN), addGait(AV_SEQ_BACK, BACK);
         addGait(AV_SEQ_SIDE_RIGHT, SIDE, 90, 62), addGait(AV_SEQ_SIDE_LEFT, SIDE, -90, -62);
         addGait(AV_SEQ_RUN_RIGHT, RUN, 45, 40), addGait(AV_SEQ_RUN_LEFT, RUN, -45, -40);
         addGait(AV_SEQ_BACK_RIGHT, BACK, -45, -38), addGait(AV_SEQ_BACK_LEFT, BACK, 45, 38);
@@ -642,6 +643,7 @@ std::vector<Sequence> PeopleMakeSequences(Sex sex, bool isMonster) {
     for (const char weaponClass :
          {ANIM_UNARMED, ANIM_SHIELD, ANIM_SWORD, ANIM_HAMMER, ANIM_BOW, ANIM_STAFF, ANIM_ROD, ANIM_SPEAR})
         maker.AddCombat(weaponClass);
-    maker.AddGaits(), maker.AddCasting(), maker.AddFalling(), maker.AddSitting(), maker.AddEmotes();
+    maker.AddGaits(isMonster ? PROWL : WALK), maker.AddCasting(), maker.AddFalling(), maker.AddSitting(),
+        maker.AddEmotes();
     return sequences;
 }

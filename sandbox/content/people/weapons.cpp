@@ -3,6 +3,8 @@
 #include "sandbox/builder/model/icon.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/content/people/files.h"
+#include "sandbox/content/people/sequences.h"
+#include <algorithm>
 
 namespace {
 
@@ -106,7 +108,11 @@ Weapon MakeHammer() {
     return weapon;
 }
 
-Weapon MakeBow() {  // the ends are bent toward the archer, -z, with the string between them
+// The ends of a bow are bent toward the archer, -z, with the string between them.
+constexpr f32 STRING_HALF_LENGTH = 22.4f;
+constexpr Coord3f STRING_CENTRE = PointYz(0, -5.7f);
+
+Weapon MakeBow() {
     Weapon weapon = {.model = {}, .extentY = {-25, 25}};
     weapon.width = 9, weapon.cellSize = 0.3f, weapon.maxTriangles = 190,
     weapon.attachKey = AV_ATTACH_HAND_LEFT;
@@ -118,16 +124,72 @@ Weapon MakeBow() {  // the ends are bent toward the archer, -z, with the string 
             const f32 segment = static_cast<f32>(i);
             weapon.model.Add(SdfRoundCone(a, b, 0.78f - 0.1f * segment, 0.68f - 0.1f * segment), 0.2f);
         }
-    weapon.model.Add(SdfRoundCone(PointYz(-22.4f, -5.7f), PointYz(22.4f, -5.7f), 0.3f, 0.3f));
     weapon.paint = [](const SurfacePoint & point) {
         const f32 y = std::fabs(point.position.y);
-        if (point.position.z < -5.3f && y < 21.5f) return LayerColors{LINEN * 0.9f};
+        if (y > 21.6f) return LayerColors{LINEN * 0.9f};  // the loops of the string
         const f32 band = std::max(SmoothBand(y, 3, 3.6f), SmoothBand(y, 17.2f, 17.8f));
         return LayerColors{y < 3 ? GripColor(point)
                                  : Mix(WoodColor(point, Mix(WOOD, HIDE, 0.4f) * 1.15f, VEC_FRONT),
                                        MetalColor(point, GOLD), band)};
     };
     return weapon;
+}
+
+// Two halves, which meet at bone 1. The colour is that of the bow's ends.
+Mesh MakeBowString(const Mesh & bow) {
+    constexpr f32 RADIUS = 0.28f;
+    constexpr u32 SIDES = 3, HALVES = 2;
+    Mesh string = MeshGrid(SIDES, HALVES, [](f32 u, f32 v) {
+        return STRING_CENTRE + Coord3f{RADIUS * std::cos(u * TWO_PI), STRING_HALF_LENGTH * (1 - 2 * v),
+                                       RADIUS * std::sin(u * TWO_PI)};
+    });
+    const Coord2f uv = std::ranges::max_element(bow.vertices, {}, [](const MeshVertex & vertex) {
+                           return vertex.position.y;
+                       })->uv;
+    for (MeshVertex & vertex : string.vertices) {
+        vertex.uv = uv;
+        if (std::fabs(vertex.position.y) < 1) std::ranges::fill(vertex.bones, u8{1});
+    }
+    return string;
+}
+
+// Returns the position of the right hand relative to what the left hand holds.
+Coord3f GetRightHandFromLeft(const Rig & rig, const std::vector<BonePose> & pose) {
+    Coord3f positions[BONE_COUNT] = {rig.joints[BONE_ROOT]};
+    Rotation rotations[BONE_COUNT];
+    for (u32 bone = 1; bone < BONE_COUNT; ++bone) {
+        const u32 parent = BONE_PARENTS[bone];
+        positions[bone] = positions[parent] + rotations[parent] * (rig.joints[bone] - rig.joints[parent] +
+                                                                   pose[bone].translation);
+        rotations[bone] = rotations[parent] * pose[bone].rotation;
+    }
+    const HandGrip right = GetHandGrip(rig, BONE_HAND_R), left = GetHandGrip(rig, BONE_HAND_L);
+    const Coord3f hand =
+        positions[BONE_HAND_R] + rotations[BONE_HAND_R] * (right.position - rig.joints[BONE_HAND_R]);
+    const Coord3f axis = Cross(VEC_FRONT, left.thumb);
+    return Inverse(RotationBetween(VEC_FRONT, axis, left.thumb, axis)) *
+           (Inverse(rotations[BONE_HAND_L]) * (hand - positions[BONE_HAND_L]) -
+            (left.position - rig.joints[BONE_HAND_L]));
+}
+
+// The string follows the right hand until the arrow leaves it.
+Sequence MakeBowSequence(const Coord3f & stringCentre) {
+    constexpr f32 BEGIN = 0.26f, END = 0.61f;  // seconds
+    Sequence sequence;
+    for (const Sex sex : {MALE, FEMALE}) {
+        const std::vector<Sequence> sequences = PeopleMakeSequences(sex, false);
+        const Sequence & attack = *std::ranges::find(sequences, AvSeqKey(AV_SEQ_ATTACK, 'b'), &Sequence::id);
+        sequence.id = attack.id, sequence.seconds = attack.seconds;
+        sequence.keys.resize(attack.keys.size(), std::vector<BonePose>(2));
+        for (usize i = 0; i < attack.keys.size(); ++i) {
+            const f32 time = attack.seconds * static_cast<f32>(i) / static_cast<f32>(attack.keys.size() - 1);
+            if (time > BEGIN && time < END)  // the mean of both sexes
+                sequence.keys[i][1].translation =
+                    sequence.keys[i][1].translation +
+                    (GetRightHandFromLeft(RIGS[sex], attack.keys[i]) - stringCentre) * 0.5f;
+        }
+    }
+    return sequence;
 }
 
 Weapon MakeStaff() {
@@ -405,14 +467,23 @@ void WriteWeaponModels() {
     for (u32 i = 0; i < COUNT; ++i) {
         const Weapon weapon = WEAPONS[i].make();
         const Rotation handRotation = GetHandRotation(weapon.attachKey);
-        IconWrite(WeaponFileId(WEAPONS[i].itemType), meshes[i], weapon.finish,
+        const bool isBow = WEAPONS[i].make == MakeBow;
+        Mesh string = isBow ? MakeBowString(meshes[i]) : Mesh{}, iconMesh = meshes[i];
+        MeshAppend(&iconMesh, string);
+        IconWrite(WeaponFileId(WEAPONS[i].itemType), iconMesh, weapon.finish,
                   weapon.attachKey == AV_ATTACH_SHIELD || WEAPONS[i].itemType == 6 ? Rotation{}
                                                                                    : IconDiagonalRotation());
-        for (MeshVertex & vertex : meshes[i].vertices)
-            vertex.position = handRotation * vertex.position, vertex.normal = handRotation * vertex.normal;
-        ModelFile model(WeaponFileId(WEAPONS[i].itemType));
+        for (Mesh * mesh : {&meshes[i], &string})
+            for (MeshVertex & vertex : mesh->vertices)
+                vertex.position = handRotation * vertex.position,
+                vertex.normal = handRotation * vertex.normal;
+        std::vector<MdlBone> bones = {{MDL_NONE, {}}};
+        const Coord3f stringCentre = handRotation * STRING_CENTRE;
+        if (isBow) bones.push_back({0, stringCentre});
+        ModelFile model(WeaponFileId(WEAPONS[i].itemType), bones);
         model.file.header.attachKey = weapon.attachKey;
         model.AddTexturedMesh(meshes[i], weapon.finish);
+        if (isBow) model.AddMesh(string, 0);
         model.AddAttachPoint(AV_ATTACH_CHEST, 0, {});
         if (weapon.trailY[1] > 0)
             for (const f32 y : weapon.trailY) model.AddAttachPoint(AV_ATTACH_STREAK, 0, PointYz(y));
@@ -420,10 +491,11 @@ void WriteWeaponModels() {
         const bool isShield = weapon.attachKey == AV_ATTACH_SHIELD;
         const Rotation groundRotation =
             isShield ? RotationAbout(VEC_RIGHT, -90) : RotationAbout(VEC_FRONT, 90) * Inverse(handRotation);
-        SequencesWrite(
-            {{.id = AV_SEQ_FIRST, .seconds = 1, .keys = {{{Rotation{}}}}},
-             {.id = AV_SEQ_ITEM, .seconds = 1, .keys = {{{groundRotation, ZUp(0, 0, isShield ? 2 : 1)}}}}},
-            &model.file);
+        std::vector<Sequence> sequences = {
+            {.id = AV_SEQ_FIRST, .seconds = 1, .keys = {{{Rotation{}}}}},
+            {.id = AV_SEQ_ITEM, .seconds = 1, .keys = {{{groundRotation, ZUp(0, 0, isShield ? 2 : 1)}}}}};
+        if (isBow) sequences.push_back(MakeBowSequence(stringCentre));
+        SequencesWrite(sequences, &model.file);
         model.Write();
     }
     for (const auto & [fileId, itemType] : HELD) ContentLink(fileId, WeaponFileId(itemType));

@@ -105,14 +105,25 @@ void CAvChar::ReportAnimation() const {
     FrameBroadcast(AnimMonitorAdd{Agent(), GetName(), sequence, AvAnimationGetName(m_animation)});
 }
 
+// The moving parts of a weapon, such as the string of a bow, have sequences with the same ids as the body's.
+void CAvChar::PlayWeaponSequence(u32 flags) const {
+    const HModel weapon = OpenWeaponModel();
+    if (!weapon) return;
+    u32 count, first;
+    if (ModelSeqGetRange(weapon, m_sequence.id, &count, &first)) ModelSeqPlayIndex(weapon, first, flags);
+    HandleClose(weapon);
+}
+
 // Called once per frame, so that a sequence replaced within the same step never starts.
 void CAvChar::ApplySequenceChange() {
     if (!std::exchange(m_hasNewSequence, false)) return;
     const u32 flags = AvAnimationGet(m_animation).playFlags;
     const bool isContinued = !std::exchange(m_needsRestart, false);
-    if (!isContinued && m_sequence.index != SEQ_INDEX_UNDEFINED)
+    if (!isContinued && m_sequence.index != SEQ_INDEX_UNDEFINED) {
         ModelSeqPlayIndex(m_model, static_cast<u32>(m_sequence.index),
                           flags | (IsPosed() ? 0 : MODEL_PLAY_NO_BLEND));
+        PlayWeaponSequence(flags);
+    }
     m_isLooping = !(flags & MODEL_PLAY_ONCE);
     // The same loop continues without a break, and so do its footsteps.
     AvTrigger * const endTrigger = FindTrigger(AV_TRIGGER_ANIMATION_END);

@@ -261,6 +261,7 @@ private:
     // seconds: the duration, or UNSCALED.
     void SetAnimation(u32 animation, const AvSequence & sequence, f32 seconds);
     void PlaySequence(const AvSequence & sequence, f32 seconds);
+    void PlayWeaponSequence(u32 flags) const;
     void ApplySequenceChange();
     void ReportAnimation() const;
     void OnAnimationEnd(u32 animation);
@@ -304,6 +305,7 @@ private:
     void TimeAttack(u32 animation, const AvSequence & sequence, f32 seconds, u32 streak, bool isSlow,
                     f32 * impactSeconds);
     void PlayStoredSequence(const AvTrigger & trigger);
+    HModel OpenWeaponModel() const;  // null if unarmed; the caller closes it
     void StartStreak(u32 streakClass, f32 seconds);
     void ShowCastEffects(u32 skill, f32 seconds);
     void WarmUpCombatShaders(TArray<HGrModel> * renderables);

@@ -14,7 +14,8 @@ struct UiCharPortraitView {
 };
 constexpr UiCharPortraitView UI_CHAR_PORTRAIT_HEAD = {
     0x9A20, {0, 0, -60}, {0, 0, 0}, {0, 77.07708f, 27.727728f}, 0.105275f};
-constexpr UiCharPortraitView UI_CHAR_PORTRAIT_BODY = {0x8EBF, {0, 0, -45}, {0, 0, 10}, {0, 190, 6}, 0.11f};
+constexpr UiCharPortraitView UI_CHAR_PORTRAIT_BODY = {
+    0x8EBF, {0, 0, -45}, {0, 0, 0.700701f}, {0, 67.06707f, 1.401402f}, 0.1563035f};
 
 bool UiCharPortraitsSupported();  // by this device
 HGrMaterial UiCharPortraitCreateMaterial(HGrTexture texture);
@@ -32,5 +33,7 @@ private:
     Coord2u m_dims = {1, 1};
     HandleOwner<HGrTexture> m_texture;
     HandleOwner<HGrMaterial> m_material;
+    HandleOwner<HGrTexture> m_samples;  // twice as large, for smooth edges
+    HandleOwner<HGrModel> m_samplesQuad;
 };
 void UiCharPortraitsEndRendering();  // renders to the screen again

@@ -69,7 +69,7 @@ void CCharSelector::OnCreate(FrameParam) {
         .cardSize = {0.4f, 0.4f}, .trackEndZ = 0, .trackCentreZ = 1, .visibleCards = PORTRAIT_COUNT};
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &CARD_PARAMS, u"Cards");
-    constexpr u32 PORTRAIT_SIDE = 256;
+    constexpr u32 PORTRAIT_SIDE = 128;
     for (UiCharPortrait & portrait : m_portraits)
         m_hasPortraits = m_hasPortraits && portrait.Create({PORTRAIT_SIDE, PORTRAIT_SIDE});
     HandleChild(CHILD_CARDS, &CCharSelector::OnCardChosen);
