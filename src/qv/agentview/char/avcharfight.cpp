@@ -47,18 +47,17 @@ void CAvChar::SetAttackInterval(f32 seconds, f32 modifier) {
 
 // --- Attacks ------------------------------------------------------------------------------------------
 
-HModel CAvChar::OpenWeaponModel() const {
+HandleOwner<HModel> CAvChar::OpenWeaponModel() const {
     const HComposite composite = m_transformComposite ? m_transformComposite : m_composite;
-    return m_handItemTypes[MAIN_HAND] == NO_ITEM_TYPE ? nullptr
-                                                      : CpsGetSlotModel(composite, CPS_SLOT_MAIN_HAND);
+    if (m_handItemTypes[MAIN_HAND] == NO_ITEM_TYPE) return nullptr;
+    return CpsGetSlotModel(composite, CPS_SLOT_MAIN_HAND);
 }
 
 void CAvChar::StartStreak(u32 streakClass, f32 seconds) {
     constexpr f32 MAX_SECONDS = 10;
     if (!streakClass || !(seconds > 0) || !m_fadeAlpha || !IsPosed()) return;
-    const HModel weapon = OpenWeaponModel();
-    AvStreakCreate(streakClass, weapon ? weapon : m_model, std::min(seconds, MAX_SECONDS));
-    HandleCloseSafe(weapon);
+    const HandleOwner<HModel> weapon = OpenWeaponModel();
+    AvStreakCreate(streakClass, weapon ? weapon.Get() : m_model, std::min(seconds, MAX_SECONDS));
 }
 
 // The server sends the duration of an attack, and the impact is in the middle of it. If the swing is shorter than the

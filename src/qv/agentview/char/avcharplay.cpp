@@ -105,13 +105,16 @@ void CAvChar::ReportAnimation() const {
     FrameBroadcast(AnimMonitorAdd{Agent(), GetName(), sequence, AvAnimationGetName(m_animation)});
 }
 
-// The moving parts of a weapon, such as the string of a bow, have sequences with the same ids as the body's.
+// The moving parts of a weapon, such as the string of a bow, have sequences with the same ids as the body's. They return
+// to rest when the body plays another one.
 void CAvChar::PlayWeaponSequence(u32 flags) const {
-    const HModel weapon = OpenWeaponModel();
+    const HandleOwner<HModel> weapon = OpenWeaponModel();
     if (!weapon) return;
     u32 count, first;
-    if (ModelSeqGetRange(weapon, m_sequence.id, &count, &first)) ModelSeqPlayIndex(weapon, first, flags);
-    HandleClose(weapon);
+    if (ModelSeqGetRange(weapon, m_sequence.id, &count, &first))
+        ModelSeqPlayIndex(weapon, first, flags);
+    else if (ModelSeqGetRange(weapon, AV_SEQ_FIRST, &count, &first))
+        ModelSeqPlayIndex(weapon, first, MODEL_PLAY_NO_RESTART);
 }
 
 // Called once per frame, so that a sequence replaced within the same step never starts.
@@ -120,9 +123,9 @@ void CAvChar::ApplySequenceChange() {
     const u32 flags = AvAnimationGet(m_animation).playFlags;
     const bool isContinued = !std::exchange(m_needsRestart, false);
     if (!isContinued && m_sequence.index != SEQ_INDEX_UNDEFINED) {
-        ModelSeqPlayIndex(m_model, static_cast<u32>(m_sequence.index),
-                          flags | (IsPosed() ? 0 : MODEL_PLAY_NO_BLEND));
-        PlayWeaponSequence(flags);
+        const u32 startFlags = flags | (IsPosed() ? 0 : MODEL_PLAY_NO_BLEND);
+        ModelSeqPlayIndex(m_model, static_cast<u32>(m_sequence.index), startFlags);
+        PlayWeaponSequence(startFlags);
     }
     m_isLooping = !(flags & MODEL_PLAY_ONCE);
     // The same loop continues without a break, and so do its footsteps.

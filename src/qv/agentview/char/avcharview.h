@@ -13,6 +13,7 @@
 //
 // avchardata.h has the state that outlives the view.
 #pragma once
+#include "base/rtl/owner.h"
 #include "engine/sound/sound.h"
 #include "qv/agentview/avview.h"
 #include "qv/agentview/char/avanimation.h"
@@ -305,7 +306,7 @@ private:
     void TimeAttack(u32 animation, const AvSequence & sequence, f32 seconds, u32 streak, bool isSlow,
                     f32 * impactSeconds);
     void PlayStoredSequence(const AvTrigger & trigger);
-    HModel OpenWeaponModel() const;  // null if unarmed; the caller closes it
+    HandleOwner<HModel> OpenWeaponModel() const;  // null if unarmed
     void StartStreak(u32 streakClass, f32 seconds);
     void ShowCastEffects(u32 skill, f32 seconds);
     void WarmUpCombatShaders(TArray<HGrModel> * renderables);
