@@ -46,7 +46,8 @@ public:
         };
         m_colors.skin = getColor(ConstColorSkinGetChoices(0), params.skinColor);
         m_colors.hair = getColor(ConstColorHairGetChoices(0), params.hairColor);
-        bool isCovered[CPS_SLOTS] = {}, hidesHair = false;
+        bool isCovered[CPS_SLOTS] = {};
+        u32 hairFile = m_bodyFiles.hairStyles[params.hair];
         for (u32 i = 0; i < STARTERS; ++i) {
             u32 color;
             const ConstComposite & composite = ConstCompositeGet(
@@ -59,13 +60,14 @@ public:
             else
                 AddClothes(files.pieces[0]);
             isCovered[composite.slot] = true;
-            hidesHair |= ConstCompositeHidesHair(composite, params.isWoman, params.hair);
+            if (composite.hidesHair)
+                hairFile = ConstCompositeGetHairFile(composite, params.isWoman, params.hair);
         }
         constexpr CpsSlot SLOTS[] = {CPS_SLOT_TORSO, CPS_SLOT_LEGS, CPS_SLOT_FEET, CPS_SLOT_HANDS};
         for (u32 i = 0; i < std::size(SLOTS); ++i)
             if (!isCovered[SLOTS[i]]) AddClothes(m_bodyFiles.skin.pieces[i]);
         AddClothes(m_bodyFiles.faces[params.face]);
-        if (!hidesHair) AddClothes(m_bodyFiles.hairStyles[params.hair]);
+        if (hairFile) AddClothes(hairFile);
     }
 
 private:

@@ -134,14 +134,11 @@ CComposite::DyedFile CComposite::FindPartFile(CpsPart part) {
     case CPS_PART_FACE: return FindFaceFile();
     case CPS_PART_HAIR: {
         const u32 hairStyle = GetOptionIndex(CHAR_APPEARANCE_HAIR_STYLE, m_appearance, CONST_HAIR_STYLES);
-        for (const CpsSlot slot : {CPS_SLOT_COSTUME_HEAD, CPS_SLOT_HEAD}) {
-            if (!FindClothingFile(slot, 0).file) continue;
-            if (m_partMask >> CPS_PART_HEADGEAR & 1 &&
-                ConstCompositeHidesHair(ConstCompositeGet(m_items[slot].compositeId), IsWoman(), hairStyle))
-                return {};
-            break;
-        }
-        return {body.hairStyles[hairStyle]};
+        u32 headgear = 0;
+        for (const CpsSlot slot : {CPS_SLOT_HEAD, CPS_SLOT_COSTUME_HEAD})
+            if (m_partMask >> CPS_PART_HEADGEAR & 1 && FindClothingFile(slot, 0).file)
+                headgear = m_items[slot].compositeId;
+        return {ConstCompositeGetHairFile(ConstCompositeGet(headgear), IsWoman(), hairStyle)};
     }
     case CPS_PART_CAPE: return m_hasCape ? FindOrRequestFile({}, body.cape) : DyedFile{};
     default: break;

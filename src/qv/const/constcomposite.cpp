@@ -31,7 +31,9 @@ const ConstBody & ConstBodyGet(bool isWoman) {
     return BODIES[isWoman];
 }
 
-bool ConstCompositeHidesHair(const ConstComposite & headgear, bool isWoman, u32 hairStyle) {
-    const bool isHigh = hairStyle == ConstBodyGet(isWoman).highHairStyle;
-    return headgear.hidesHair >= (isHigh ? HIGH_HAIR : ALL_HAIR);
+u32 ConstCompositeGetHairFile(const ConstComposite & headgear, bool isWoman, u32 hairStyle) {
+    const ConstBody & body = ConstBodyGet(isWoman);
+    if (headgear.hidesHair == ALL_HAIR) return 0;
+    const bool isReplaced = headgear.hidesHair == HIGH_HAIR && hairStyle == body.highHairStyle;
+    return body.hairStyles[isReplaced ? body.shortHairStyle : hairStyle];
 }

@@ -61,6 +61,8 @@ struct ConstBody {
     u32 hairStyles[CONST_HAIR_STYLES];
     ConstCompositeFiles skin;               // visible where no clothes cover the body
     u32 highHairStyle = CONST_HAIR_STYLES;  // CONST_HAIR_STYLES: none
+    u32 shortHairStyle = 0;                 // replaces the high one below headgear
 };
 const ConstBody & ConstBodyGet(bool isWoman);
-bool ConstCompositeHidesHair(const ConstComposite & headgear, bool isWoman, u32 hairStyle);
+// Returns the model file of the hair that is visible with this headgear; 0: none.
+u32 ConstCompositeGetHairFile(const ConstComposite & headgear, bool isWoman, u32 hairStyle);

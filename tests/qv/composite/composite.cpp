@@ -233,11 +233,14 @@ TEST_F(CompositeTest, ItemsAreVisibleOnlyInTheirSlots) {
     HandleClose(monster);
 }
 
-TEST_F(CompositeTest, HatsHideOnlyHairThatPiercesThem) {
+TEST_F(CompositeTest, HatsReplaceOnlyHairThatPiercesThem) {
     constexpr u32 CROP = 0, SPIKES = 4, HOOD = 5, CIRCLET = 15, STRAW_HAT = 41;
     const HCompositePlayer person = CreatePerson(0);
     SetCamera({0, -60, -76}, {0, 0, -66});
-    const auto renderParts = [&](u32 partMask) {
+    const auto render = [&](u32 hairStyle, u32 headgear, u32 partMask = ~0u) {
+        f32 scale;
+        CpsUpdateAppearance(person, MakeAppearance({{CHAR_APPEARANCE_HAIR_STYLE, hairStyle}}), &scale);
+        CpsSetItem(person, headgear, 0, 0);
         CpsSetPartMask(person, partMask);
         Animate(0);
         RenderImage("composites_hat");
@@ -246,16 +249,13 @@ TEST_F(CompositeTest, HatsHideOnlyHairThatPiercesThem) {
     struct {
         u32 hairStyle, headgear;
         bool isHairVisible;
-    } constexpr CASES[] = {
-        {CROP, STRAW_HAT, true}, {SPIKES, STRAW_HAT, false}, {SPIKES, CIRCLET, true}, {CROP, HOOD, false}};
-    for (const auto & [hairStyle, headgear, isHairVisible] : CASES) {
-        f32 scale;
-        CpsUpdateAppearance(person, MakeAppearance({{CHAR_APPEARANCE_HAIR_STYLE, hairStyle}}), &scale);
-        CpsSetItem(person, headgear, 0, 0);
-        const std::vector<u32> withHair = renderParts(~0u);
-        EXPECT_EQ(withHair != renderParts(~(1u << CPS_PART_HAIR)), isHairVisible)
+    } constexpr CASES[] = {{CROP, HOOD, false}, {SPIKES, CIRCLET, true}, {SPIKES, STRAW_HAT, true}};
+    for (const auto & [hairStyle, headgear, isHairVisible] : CASES)
+        EXPECT_EQ(render(hairStyle, headgear, ~(1u << CPS_PART_HAIR)) != render(hairStyle, headgear),
+                  isHairVisible)
             << "hair " << hairStyle << ", headgear " << headgear;
-    }
+    EXPECT_NE(render(SPIKES, CIRCLET), render(CROP, CIRCLET));
+    EXPECT_EQ(render(SPIKES, STRAW_HAT), render(CROP, STRAW_HAT)) << "spikes pierce the hat";
 }
 
 TEST_F(CompositeTest, EqualDyesShareOneTexture) {
