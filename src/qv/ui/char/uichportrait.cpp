@@ -10,11 +10,6 @@
 #include "qv/ui/uiart.h"
 #include <cmath>
 
-bool UiCharPortraitsSupported() {
-    constexpr u32 CAPS_RENDER_TARGETS = 0x80000;
-    return (GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAPS_RENDER_TARGETS) != 0;
-}
-
 // Without blending, because the texture's alpha channel is undefined.
 HGrMaterial UiCharPortraitCreateMaterial(HGrTexture texture) {
     return FrameMaterialCreate(texture, GR_TEXOP_LOAD, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
@@ -31,19 +26,15 @@ HGrModel UiCharPortraitCreateBackground(u32 file) {
     return FrameModelCreateQuad({-1, -1, 1, 1}, {}, material);
 }
 
-bool UiCharPortrait::Create(Coord2u dims) {
+bool UiCharPortrait::Create(Coord2u dims, UiCharSamples * samples) {
+    if (!samples->SetSize(dims)) return false;
     m_dims = dims;
+    m_samples = samples;
     m_texture = GrTextureCreateRenderTarget(dims);
-    m_samples = GrTextureCreateRenderTarget({2 * dims.x, 2 * dims.y});
-    // Empty frames test whether the device can render into the textures.
-    bool isSuccess = true;
-    for (const HGrTexture texture : {HGrTexture{m_texture}, HGrTexture{m_samples}}) {
-        GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, texture);
-        isSuccess = GrDeviceEndSubFrame(GR_DEFAULT_DEVICE) && isSuccess;
-    }
+    // An empty frame tests whether the device can render into the texture.
+    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, m_texture);
+    const bool isSuccess = GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
     m_material = UiCharPortraitCreateMaterial(m_texture);
-    const HandleOwner<HGrMaterial> samplesMaterial = UiCharPortraitCreateMaterial(m_samples);
-    m_samplesQuad = FrameModelCreateQuad({-1, -1, 1, 1}, {}, samplesMaterial);
     UiCharPortraitsEndRendering();
     return isSuccess;
 }
@@ -52,7 +43,6 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & charModel, HGrModel backgro
                           const UiCharPortraitView & view) const {
     constexpr Coord3f UP = {0, 0, -1};
     constexpr f32 DEPTH = 1000;
-    static constexpr GrTransform TRANSFORMS[] = {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL};
     const f32 halfWidth = std::tan(view.halfAngle) * DEPTH;
     const f32 halfHeight = halfWidth * static_cast<f32>(m_dims.y) / static_cast<f32>(m_dims.x);
     Coord3f origin = view.defaultPosition;
@@ -61,29 +51,16 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & charModel, HGrModel backgro
         return Coord3f{origin.x + offset.x, origin.y + offset.y, origin.z + offset.z};
     };
 
-    const auto drawQuad = [](HGrModel quad) {  // covers the render target
-        for (const GrTransform transform : TRANSFORMS) GrTransformIdentity(transform);
-        GrTransformOrtho(GR_TRANSFORM_CAMERA, {-1, -1, 1, 1}, 1);
-        GrModelSetTransform(quad);
-        GrModelCaptureTransform(quad);
-        GrDeviceDrawModels(GR_DEFAULT_DEVICE, 1, &quad);
-        GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
-    };
-
-    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, m_samples);
-    for (const GrTransform transform : TRANSFORMS) GrTransformPush(transform);
-    GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
-    if (background) drawQuad(background);
-    for (const GrTransform transform : TRANSFORMS) GrTransformIdentity(transform);
+    m_samples->Begin();
+    if (background) UiCharDrawQuad(background);
+    const GrSceneScope scope;
     GrTransformMapRect(GR_TRANSFORM_CAMERA, {-halfWidth, -halfHeight, halfWidth, halfHeight}, DEPTH);
     GrTransformLookAt(GR_TRANSFORM_VIEW, toWorld(view.eye), toWorld(view.target), UP);
     const TArray<HGrModel> & models = charModel.Renderables();
     GrModelsCaptureTransform(models.Count(), models.Data());
     GrDeviceDrawModels(GR_DEFAULT_DEVICE, models.Count(), models.Data());
     GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
-    GrDeviceSetRenderTarget(GR_DEFAULT_DEVICE, m_texture);
-    drawQuad(m_samplesQuad);
-    for (const GrTransform transform : TRANSFORMS) GrTransformPop(transform);
+    m_samples->DrawTo(m_texture);
 }
 
 void UiCharPortraitsEndRendering() {

@@ -59,9 +59,10 @@ private:
 
     void OnCardChosen(const CardChosen & chosen) { Notify(chosen); }
 
+    UiCharSamples m_samples{UiCharSamples::OPAQUE};
     UiCharPortrait m_portraits[PORTRAIT_COUNT];
     std::vector<Card> m_cards;
-    bool m_hasPortraits = UiCharPortraitsSupported();
+    bool m_hasPortraits = true;  // false: the device cannot render into textures
 };
 
 void CCharSelector::OnCreate(FrameParam) {
@@ -71,7 +72,7 @@ void CCharSelector::OnCreate(FrameParam) {
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &CARD_PARAMS, u"Cards");
     constexpr u32 PORTRAIT_SIDE = 128;
     for (UiCharPortrait & portrait : m_portraits)
-        m_hasPortraits = m_hasPortraits && portrait.Create({PORTRAIT_SIDE, PORTRAIT_SIDE});
+        m_hasPortraits = m_hasPortraits && portrait.Create({PORTRAIT_SIDE, PORTRAIT_SIDE}, &m_samples);
     HandleChild(CHILD_CARDS, &CCharSelector::OnCardChosen);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }

@@ -238,7 +238,7 @@ private:
             AddCard(PREGAME_SEX_CARDS[sex], SEX_TEXTS[sex], {});
             m_backgrounds[sex] = UiCharPortraitCreateBackground(PREGAME_SEX_CARDS[sex].file);
             m_figures[sex] = std::make_shared<UiCharPreviewModel>();
-            m_hasPortraits = m_hasPortraits && m_portraits[sex].Create(PORTRAIT_SIZE);
+            m_hasPortraits = m_hasPortraits && m_portraits[sex].Create(PORTRAIT_SIZE, &m_samples);
         }
         UiCardSelectSelect(Child(CHILD_CARDS), m_context->Sex());
         EquipFigures();
@@ -264,9 +264,10 @@ private:
     }
 
     UiCharModelRef m_figures[CR_SEXES];
+    UiCharSamples m_samples{UiCharSamples::OPAQUE};
     UiCharPortrait m_portraits[CR_SEXES];
     HandleOwner<HGrModel> m_backgrounds[CR_SEXES];
-    bool m_hasPortraits = UiCharPortraitsSupported();
+    bool m_hasPortraits = true;  // false: the device cannot render into textures
 };
 
 }  // namespace

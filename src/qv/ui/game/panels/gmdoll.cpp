@@ -14,6 +14,7 @@
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/ui/char/uicharmodel.h"
+#include "qv/ui/char/uichsamples.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
@@ -166,8 +167,8 @@ public:
     void SetCamera(DollTurning turning, u32 view);
     void SetView(u32 view, DollTransition transition);
     void SetAlpha(f32 alpha) {
-        m_background.SetAlpha(std::clamp(alpha, 0.0f, 1.0f));
-        if (m_model) ModelSetAlpha(m_model, static_cast<u32>(std::clamp(alpha, 0.0f, 1.0f) * 255));
+        m_opacity = std::clamp(alpha, 0.0f, 1.0f);
+        m_background.SetAlpha(m_opacity);
     }
     void SetBackgroundColor(u32 color, DollTransition transition) {
         if (VERIFY(m_background.IsCreated())) m_background.SetColor(color, transition);
@@ -210,7 +211,8 @@ private:
     void FollowZoomView();  // moves the camera between the complete body and m_zoomView, by m_zoom
     void ZoomCamera(f32 delta);
     void UpdateLights(f32 yaw) const;
-    void DrawModel(f32 seconds, const Coord3f & eye);
+    void DrawModel(const FrameMsgRender & msg, const Coord3f & eye);
+    bool BeginSamples(const Rect2f & viewport);
 
     u32 m_appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 1);
     HandleOwner<HComposite> m_composite;  // the displayed model
@@ -230,6 +232,8 @@ private:
     HandleOwner<HGrLightZone> m_lightZone;
     HandleOwner<HGrLight> m_lights[2];
     TArray<HGrModel> m_visibleModels;
+    UiCharSamples m_samples{UiCharSamples::TRANSPARENT};
+    f32 m_opacity = 1;
     Spring3 m_cameraTarget = {};
     MathSpring m_fov = {0.25f, BODY_FOV, BODY_FOV, 0};
     MathSpring m_yaw = {0.25f, PI / 2, PI / 2, 0};
@@ -479,7 +483,23 @@ void CDoll::UpdateLights(f32 yaw) const {
     }
 }
 
-void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
+// Returns false if the device cannot render into textures, or already does.
+bool CDoll::BeginSamples(const Rect2f & viewport) {
+    if (GrDeviceGetRenderTarget(GR_DEFAULT_DEVICE)) return false;
+    const u32 width = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CX),
+              height = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CY);
+    const auto toPixels = [](f32 begin, f32 end, u32 screenSize) {
+        const f32 pixels = static_cast<f32>(screenSize);
+        return std::max(1u, static_cast<u32>(std::lrint(end * pixels) - std::lrint(begin * pixels)));
+    };
+    if (!m_samples.SetSize(
+            {toPixels(viewport.x0, viewport.x1, width), toPixels(viewport.y0, viewport.y1, height)}))
+        return false;
+    m_samples.Begin();
+    return true;
+}
+
+void CDoll::DrawModel(const FrameMsgRender & msg, const Coord3f & eye) {
     constexpr f32 FAR_PLANE = 250;
     const GrSceneScope scope;
     GrDevicePushFog(GR_DEFAULT_DEVICE);
@@ -487,7 +507,9 @@ void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
     GrDeviceSetFog(GR_DEFAULT_DEVICE, 0, 0, 0);
     GrDeviceSetHaze(GR_DEFAULT_DEVICE, 0, 0);
     if (m_background.IsCreated() && !GrDeviceGetRenderTarget(GR_DEFAULT_DEVICE))
-        m_background.DrawModel(Id(), seconds);
+        m_background.DrawModel(Id(), msg.seconds);
+    const bool hasSamples = BeginSamples(msg.viewport);
+    ModelSetAlpha(m_model, hasSamples ? 255 : static_cast<u32>(m_opacity * 255));
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, eye, m_cameraTarget.value, UP);
@@ -497,17 +519,18 @@ void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
     const Coord3f wind = ModelSetWind({});  // no wind in the interface
     m_visibleModels.Clear();
     if (m_hiddenParts != HIDE_COMPLETELY)
-        ModelAnimate(m_model, m_pauseSeconds > 0 ? 0 : seconds, &m_visibleModels);
-    m_pauseSeconds = std::max(0.0f, m_pauseSeconds - seconds);
+        ModelAnimate(m_model, m_pauseSeconds > 0 ? 0 : msg.seconds, &m_visibleModels);
+    m_pauseSeconds = std::max(0.0f, m_pauseSeconds - msg.seconds);
     ModelViewPop();
     ModelSetWind(wind);
     if (!m_visibleModels.IsEmpty()) {
         GrModelsCaptureTransform(m_visibleModels.Count(), m_visibleModels.Data());
         GrModelSetLightZone(m_visibleModels.Count(), m_visibleModels.Data(), m_lightZone);
     }
-    GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
+    if (!hasSamples) GrDeviceClear(GR_DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
     GrDeviceDrawModels(GR_DEFAULT_DEVICE, m_visibleModels.Count(), m_visibleModels.Data());
     GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);
+    if (hasSamples) m_samples.DrawTo(nullptr, msg.viewport, m_opacity);
     GrDevicePopFog(GR_DEFAULT_DEVICE);
 }
 
@@ -531,9 +554,9 @@ void CDoll::OnRender(const FrameMsgRender & msg) {
     }
     const f32 zoom = m_zoom.value, distance = std::lerp(BODY_DISTANCE, VIEW_DISTANCE, zoom);
     UpdateLights(m_yaw.value);
-    DrawModel(msg.seconds, {m_cameraTarget.value.x + std::cos(m_yaw.value) * distance,
-                            m_cameraTarget.value.y + std::sin(m_yaw.value) * distance,
-                            m_cameraTarget.value.z + std::lerp(BODY_EYE_HEIGHT, m_eyeHeight, zoom)});
+    DrawModel(msg, {m_cameraTarget.value.x + std::cos(m_yaw.value) * distance,
+                    m_cameraTarget.value.y + std::sin(m_yaw.value) * distance,
+                    m_cameraTarget.value.z + std::lerp(BODY_EYE_HEIGHT, m_eyeHeight, zoom)});
 }
 
 }  // namespace
