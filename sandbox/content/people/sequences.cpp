@@ -32,11 +32,11 @@ Sequence SampleSequence(u32 id, f32 seconds, const Rig & rig, const std::functio
     return sequence;
 }
 
-// Interpolates between the keys with a smooth curve; a loop continues from its last key to the first.
 enum Repetition {
     PLAY_ONCE,
     LOOP
 };
+// Interpolates between the keys with a smooth curve; a loop continues from its last key to the first.
 PersonPose InterpolatePose(const std::vector<Key> & keys, f32 seconds, Repetition repetition, f32 time) {
     const bool isLoop = repetition == LOOP;
     const i32 count = static_cast<i32>(keys.size());
