@@ -389,13 +389,15 @@ void CGame::OnMapLoad(MapLoad & load) {
 void CGame::PreloadFirstView(const MapLoad & load) {
     constexpr f32 NO_TIME = 0;
     const Coord3f up = {0, 0, -1};
-    Coord3f eye, target, direction;
+    const CamView view = CamPreviewView(load.spawn, load.facing);
+    Coord3f direction;
     TArray<HGrModel> models;
     bool isCleared = false;
     u32 clearColor = 0;
-    CamPreviewView(load.spawn, load.facing, &eye, &target);
+    GmViewSetTransforms(Id(), view);
     ModelSuppressAsyncLoad(true);  // so that this frame, which is never shown, loads all that it needs
-    MapUpdate(NO_TIME, eye, target, up, &direction);
+    MapUpdate(NO_TIME, view.eye, view.target, up, &direction);
+    ModelViewSet(view.eye, direction);
     MapRenderReflection(NO_TIME);
     MapRender(NO_TIME, &models, nullptr, &isCleared, &clearColor);
     GrDeviceEndSubFrame(GR_DEFAULT_DEVICE);

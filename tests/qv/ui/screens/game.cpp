@@ -1,6 +1,7 @@
 // The interface's state machine, driven by events of the game's state.
 #include "base/rtl/handle.h"
 #include "engine/gr/core/grdev.h"
+#include "engine/gr/view/grtrans.h"
 #include "host/window/window.h"
 #include "net/const/netresult.h"
 #include "qv/char/chcli.h"
@@ -10,9 +11,12 @@
 #include "qv/mission/msclicreate.h"
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uievents.h"
+#include "sandbox/peer/game/gamemap.h"
 #include "testlib/player/player.h"
+#include <cmath>
 
 static void Leave(u32 code) { FrameBroadcast(GameLeft{code}); }
 
@@ -64,6 +68,25 @@ TEST(Game, ClosingWindowSavesPreferences) {
         player.WaitForExit();
     });
     RunPlayerProcess(home, [](Player &) { EXPECT_EQ(PrefGetValue(PREF_VALUE_VOL_MUSIC), VOLUME); });
+}
+
+// The hidden first frame on a map must use the camera of the arrival point. With that of the previous screen, the near
+// plane would cut props, and these fade at once.
+TEST(Game, FirstFrameShowsArrivalPoint) {
+    Player player;
+    const GameMap & town = GameGetMap(HOLLOW_QUAY);
+    FrameBroadcast(TravelBegan{town.map, false});
+    player.Wait(300);
+    FrameBroadcast(MapLoad{.file = town.file,
+                           .map = town.map,
+                           .kind = 0,
+                           .spawn = town.spawn,
+                           .facing = town.facing,
+                           .connectFlags = 0});
+    Coord3f target = CamPreviewView(town.spawn, town.facing).target;
+    GrTransformPoints(GR_TRANSFORM_VIEW, GR_FORWARD, 1, &target);
+    EXPECT_NEAR(std::hypot(target.x, target.y), 0, 0.5f);
+    EXPECT_NEAR(target.z, 400, 0.5f);
 }
 
 // Events in random order.

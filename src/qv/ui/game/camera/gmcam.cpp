@@ -227,12 +227,13 @@ Coord3f CamGetLookDir(bool allowReverse) {
     return MathSub3(view.target, view.eye);
 }
 
-void CamPreviewView(const Coord2f & spawn, f32 facing, Coord3f * eye, Coord3f * target) {
+CamView CamPreviewView(const Coord2f & spawn, f32 facing) {
     constexpr f32 HEIGHT = 80, DISTANCE = 400, PITCH = 0.224f;
     const f32 horizontal = DISTANCE * std::cos(PITCH);
-    *target = {spawn.x, spawn.y, MapQueryTerrainAltitude(spawn) - HEIGHT};
-    *eye = {target->x - horizontal * std::cos(facing), target->y - horizontal * std::sin(facing),
-            target->z - DISTANCE * std::sin(PITCH)};
+    const Coord3f target = {spawn.x, spawn.y, MapQueryTerrainAltitude(spawn) - HEIGHT};
+    const Coord3f eye = {target.x - horizontal * std::cos(facing), target.y - horizontal * std::sin(facing),
+                         target.z - DISTANCE * std::sin(PITCH)};
+    return {eye, target, GetCamera().settings.fov};
 }
 
 void CamReset() {

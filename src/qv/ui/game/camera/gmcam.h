@@ -27,7 +27,7 @@ void CamReset();
 void CamLeaveFirstPerson();  // must be called when the character changes; first person persists across maps
 
 // The view on arrival at a spawn point, before there is a character. Used to load what will be visible first.
-void CamPreviewView(const Coord2f & spawn, f32 facing, Coord3f * eye, Coord3f * target);
+CamView CamPreviewView(const Coord2f & spawn, f32 facing);
 
 // --- Subject
 

@@ -309,15 +309,18 @@ void CGmView::OnDestroy() {
 
 // --- frame loop ---------------------------------------------------------------------------------------
 
+void GmViewSetTransforms(FrameId frame, const CamView & view) {
+    constexpr f32 FAR_PLANE = 48000;
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, view.eye, view.target, {0, 0, -1});
+    const bool isFovDiagonal = CinematicCliIsRunning() || ParamGetFlag(PARAM_FLAG_OLD_FOV);
+    FrameSetPerspective(frame, view.fov, FAR_PLANE,
+                        isFovDiagonal ? GR_PERSPECTIVE_DIAGONAL : GR_PERSPECTIVE_VERTICAL);
+}
+
 // Other views and windows overwrite these transforms when they draw. So set them again before each ray or drawing.
 void CGmView::SetCameraTransforms() {
-    constexpr f32 FAR_PLANE = 48000;
-    if (!m_hasCamera) return;
-    GrTransformIdentity(GR_TRANSFORM_VIEW);
-    GrTransformLookAt(GR_TRANSFORM_VIEW, m_camera.eye, m_camera.target, {0, 0, -1});
-    const bool isFovDiagonal = CinematicCliIsRunning() || ParamGetFlag(PARAM_FLAG_OLD_FOV);
-    FrameSetPerspective(Id(), m_camera.fov, FAR_PLANE,
-                        isFovDiagonal ? GR_PERSPECTIVE_DIAGONAL : GR_PERSPECTIVE_VERTICAL);
+    if (m_hasCamera) GmViewSetTransforms(Id(), m_camera);
 }
 
 void CGmView::LogInvalidFrustum() const {

@@ -13,9 +13,13 @@
 #include "engine/frame/frame.h"
 #include "qv/pref/prlist.h"
 
+struct CamView;
+
 void GmViewProc(const FrameMsg & msg);  // createParam: const u32 *, the flags of MapLoad
 
 Coord2f GmViewGetSize();  // {0, 0}: there is no view
+// Sets the camera and view transforms to draw the world in this frame.
+void GmViewSetTransforms(FrameId frame, const CamView & view);
 
 // message from devices with analog sticks; each motion continues until its value is 0, 0
 struct GmViewSteer {
