@@ -171,15 +171,14 @@ static u32 FindUnvisitedCandidate(CycleDirection direction) {
 }
 
 static u32 CycleTarget(AvMask mask, CycleDirection direction) {
-    const bool isForward = direction == FORWARD;
     if (!StartCycle(mask)) return 0;
     const u32 previous = s_cycle.currentTarget, index = FindVisitedIndex(previous);
     if (previous)
-        if (const u32 agent = FindVisitedCandidate(isForward ? index + 1 : index - 1, direction))
+        if (const u32 agent = FindVisitedCandidate(direction == FORWARD ? index + 1 : index - 1, direction))
             return s_cycle.currentTarget = agent;
     if (const u32 agent = FindUnvisitedCandidate(direction)) return SetCurrentTarget(agent, direction);
-    const u32 agent =
-        previous ? FindVisitedCandidate(isForward ? 0 : s_cycle.visitedAgents.Count() - 1, direction) : 0;
+    const u32 firstIndex = direction == FORWARD ? 0 : s_cycle.visitedAgents.Count() - 1;
+    const u32 agent = previous ? FindVisitedCandidate(firstIndex, direction) : 0;
     return agent ? SetCurrentTarget(agent, direction) : s_cycle.currentTarget = 0;
 }
 

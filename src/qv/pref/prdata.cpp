@@ -258,16 +258,15 @@ static bool ReadWindows(PrefReader * reader, PrefLocation location) {
 
 void PrefDataBuild(PrefLocation location, TArray<u8> * record) {
     ASSERT(location == PREF_LOCATION_ACCT || location == PREF_LOCATION_CHAR);
-    const bool isAccount = location == PREF_LOCATION_ACCT;
     PrefWriter writer(record);
-    writer.Write(isAccount ? PREF_VERSION_ACCT : PREF_VERSION_CHAR);
+    writer.Write(location == PREF_LOCATION_ACCT ? PREF_VERSION_ACCT : PREF_VERSION_CHAR);
     const auto writeItem = [&](char tag, auto writeData) {
         writer.BeginItem(tag);
         writeData();
         writer.EndItem();
     };
     writeItem(TAG_FLAGS, [&] { WriteFlags(&writer, location); });
-    if (isAccount) writeItem(TAG_KEYS, [&] { WriteKeys(&writer); });
+    if (location == PREF_LOCATION_ACCT) writeItem(TAG_KEYS, [&] { WriteKeys(&writer); });
     writeItem(TAG_STRINGS, [&] { WriteStrings(&writer, location); });
     writeItem(TAG_VALUES, [&] { WriteValues(&writer, location); });
     writeItem(TAG_WINDOWS, [&] { WriteWindows(&writer, location); });
@@ -304,21 +303,21 @@ static void ResetChangedWindows(u32 version) {
 
 bool PrefDataLoad(PrefLocation location, u32 bytes, const void * data) {
     ASSERT(location == PREF_LOCATION_ACCT || location == PREF_LOCATION_CHAR);
-    const bool isAccount = location == PREF_LOCATION_ACCT;
-    const u32 currentVersion = isAccount ? PREF_VERSION_ACCT : PREF_VERSION_CHAR;
+    const u32 currentVersion = location == PREF_LOCATION_ACCT ? PREF_VERSION_ACCT : PREF_VERSION_CHAR;
     if (!data || bytes < sizeof(u16)) return true;
     const u32 version = MemLoad<u16>(data);
     if (version > currentVersion) return false;
     TArray<u8> record;
-    const u32 upgradedVersion = isAccount ? PrefUpgradeAccount(version, bytes, data, &record)
-                                          : PrefUpgradeCharacter(version, bytes, data, &record);
+    const u32 upgradedVersion = location == PREF_LOCATION_ACCT
+                                    ? PrefUpgradeAccount(version, bytes, data, &record)
+                                    : PrefUpgradeCharacter(version, bytes, data, &record);
     if (upgradedVersion != currentVersion) return true;
 
     PrefReader reader(record.Data(), record.Count());
     reader.Read<u16>();
     while (reader.RemainingBytes())
         if (!ReadItem(&reader, location)) return true;
-    if (isAccount) ResetChangedWindows(version);
+    if (location == PREF_LOCATION_ACCT) ResetChangedWindows(version);
     return true;
 }
 

@@ -47,16 +47,15 @@ enum BorderKind {
     ANIMATED_BORDER
 };
 static HGrMaterial CreateMaterial(HGrTexture texture, BorderKind kind) {
-    const bool isAnimated = kind == ANIMATED_BORDER;
     constexpr u32 FLAGS = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |
                           GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG;
     constexpr u32 SORT_ON_TOP = 15;
     const GrTexOp texOp = GR_TEXOP_ADD_BY_ALPHA;
     const u32 texFlags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA |
-                         GR_TEXFLAG_CLAMP_V | (isAnimated ? GR_TEXFLAG_TRANSFORM : 0);
+                         GR_TEXFLAG_CLAMP_V | (kind == ANIMATED_BORDER ? GR_TEXFLAG_TRANSFORM : 0);
     const i32 texTransform = 0;
     return GrMaterialCreate(1, &texture, &texOp, &texFlags, GR_SAME_TEX_COORDS,
-                            isAnimated ? &texTransform : nullptr, FLAGS, SORT_ON_TOP);
+                            kind == ANIMATED_BORDER ? &texTransform : nullptr, FLAGS, SORT_ON_TOP);
 }
 
 static HGrModel BuildOutlineModel(f32 thickness) {

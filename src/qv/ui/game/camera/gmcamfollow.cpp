@@ -135,9 +135,8 @@ namespace {
 class FollowControllerBase : public CamController {
 public:
     void OnEffectChanged(u32 skill, CamEffectChange change) override {
-        const bool isActive = change == CAM_EFFECT_ADDED;
-        if (skill == CAM_SKILL_FAR_VIEW) m_isFarView = isActive;
-        if (skill == CAM_SKILL_RAISED_VIEW) m_isRaisedView = isActive;
+        if (skill == CAM_SKILL_FAR_VIEW) m_isFarView = change == CAM_EFFECT_ADDED;
+        if (skill == CAM_SKILL_RAISED_VIEW) m_isRaisedView = change == CAM_EFFECT_ADDED;
     }
     void Detach(CamState * state) override { SetDistanceLimits(state); }
 

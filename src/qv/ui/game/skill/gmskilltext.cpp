@@ -106,15 +106,14 @@ static u32 GetGlobalTypeText(const ConstSkill & skillData, u32 flags) {
 }
 
 TextId GmSkillGetTypeText(u32 skill, GmSkillTypeUse use) {
-    const bool isForGrouping = use == GM_SKILL_TYPE_FOR_GROUP;
     constexpr u32 FIRST_UNNAMED_TYPE = 17, LAST_UNNAMED_TYPE = 18;
     const ConstSkill & skillData = ConstSkillGet(skill);
     if ((skillData.type >= FIRST_UNNAMED_TYPE && skillData.type <= LAST_UNNAMED_TYPE) ||
         (skillData.type == SKILL_TYPE_BURDEN && MissionCliIsChapter5Map()))
         return SKILL_TEXT_NONE;
     u32 flags = skillData.flags, text = 0;
-    if (isForGrouping) flags &= ~u32{SKILL_ELITE};
-    if (isForGrouping || !PrefGetFlag(PREF_FLAG_CONCISE_SKILLS))
+    if (use == GM_SKILL_TYPE_FOR_GROUP) flags &= ~u32{SKILL_ELITE};
+    if (use == GM_SKILL_TYPE_FOR_GROUP || !PrefGetFlag(PREF_FLAG_CONCISE_SKILLS))
         flags &= ~u32{SKILL_TOUCH | SKILL_HALF_RANGE};
     if (skillData.type == SKILL_TYPE_ATTACK) {
         for (const AttackTexts & attackTexts : ATTACK_TEXTS)

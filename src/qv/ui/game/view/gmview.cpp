@@ -452,9 +452,8 @@ void CGmView::SetChildVisible(u32 childCode, bool isVisible, GmHideReason reason
 
 void CGmView::SetAllChildrenVisible(bool isVisible, GmHideReason reason) {
     // The world map hides neither itself nor an open book.
-    const bool isForWorldMap = reason == GM_HIDE_WORLD_MAP;
-    for (u32 childCode = isForWorldMap ? GM_CHILD_BUNDLE : GM_CHILD_BOOK;
-         childCode < GM_CHILD_WORLD_MAP + (isForWorldMap ? 0 : 1); ++childCode)
+    for (u32 childCode = reason == GM_HIDE_WORLD_MAP ? GM_CHILD_BUNDLE : GM_CHILD_BOOK;
+         childCode < GM_CHILD_WORLD_MAP + (reason == GM_HIDE_WORLD_MAP ? 0 : 1); ++childCode)
         SetChildVisible(childCode, isVisible, reason);
     if (!m_isObserver) return;
     for (const FrameId child : FrameGetChildren(Id()))
