@@ -44,14 +44,13 @@ void ModelFile::AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags,
     if (m_detailTexture != MDL_NONE)
         layers.push_back(
             {.texture = m_detailTexture, .blit = MDL_NONE, .op = GR_TEXOP_MODULATE_2X, .coords = 1});
-    const bool isGlowing = finish == FINISH_GLOWING,
-               isTinted = finish == FINISH_SKIN || finish == FINISH_HAIR_ALPHA_TEST;
+    const bool isTinted = finish == FINISH_SKIN || finish == FINISH_HAIR_ALPHA_TEST;
     if (mesh.overlayImage.width) {
         const u32 blit = finish == FINISH_DYED ? u32{MODEL_BLIT_DYE} : MDL_NONE;
-        const u32 flags = isGlowing ? MDL_LAYER_EMISSIVE : isTinted ? MDL_LAYER_UNTINTED : 0;
+        const u32 flags = finish == FINISH_GLOWING ? MDL_LAYER_EMISSIVE : isTinted ? MDL_LAYER_UNTINTED : 0;
         layers.push_back({AddTexture(mesh.overlayImage),
                           blit,
-                          isGlowing ? GR_TEXOP_ADD : GR_TEXOP_BLEND_ALPHA,
+                          finish == FINISH_GLOWING ? GR_TEXOP_ADD : GR_TEXOP_BLEND_ALPHA,
                           flags,
                           0,
                           0,
