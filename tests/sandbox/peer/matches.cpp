@@ -2,9 +2,12 @@
 #include "base/rtl/time.h"
 #include "qv/char/chclibuff.h"
 #include "qv/char/chclistat.h"
+#include "qv/const/constchar.h"
+#include "qv/item/itclipvp.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/combat/gameskills.h"
 #include "sandbox/peer/game/guild/gameguild.h"
+#include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/match/gamematch.h"
 #include "sandbox/peer/game/mission/gamemission.h"
 #include "testpartymember.h"
@@ -286,6 +289,24 @@ TEST(ServerMatches, TeamThatStaysAwayLoses) {
     EXPECT_FALSE(match.isRunning);
     EXPECT_TRUE(player->HasSeenNotice(u"The other team left the match."));
     EXPECT_EQ(player->GetReceived<RewardMsg>().size(), 1u) << "wins, although the opponent has more kills";
+}
+
+TEST(ServerMatches, StartingPvpWeaponHasDescription) {
+    for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
+        PeerGame game;
+        const auto player =
+            EnterMap(game,
+                     {.name = u"Maren Tal",
+                      .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession),
+                      .saveData = {{SAVE_KEY_IS_PVP, "1"}}},
+                     TOWN);
+        player->Send(PvpEquipmentRequest{.inventory = GAME_INVENTORY_ID});
+        const PvpEquipmentMsg equipment = player->GetReceived<PvpEquipmentMsg>().back();
+        const auto weapon = std::ranges::find(equipment.pieces, EQUIP_MAIN_HAND, &PvpPiece::slot);
+        const CodedChar * title = nullptr;
+        ASSERT_NE(weapon, equipment.pieces.end()) << profession;
+        EXPECT_TRUE(ItemCliGetPvpDescription(weapon->pvpItem, &title, nullptr)) << profession;
+    }
 }
 
 TEST(ServerMatches, OpponentsCompleteSkillCombos) {

@@ -8,6 +8,7 @@
 #include "qv/state/msg/cicli.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/gldcli.h"
+#include "qv/state/msg/itclipvp.h"
 #include "qv/state/msg/mscli.h"
 #include "qv/state/msg/mscliobserve.h"
 #include "qv/state/msg/mscliscore.h"
@@ -36,7 +37,7 @@ public:
                           StatusTitleMsg, ObserveGameMsg, TournamentMsg, TournamentPartyMsg, ObjectiveMsg,
                           CinematicStopMsg, MapPingMsg, StatusClockMsg, StatusWaitMsg, AgentServerEventMsg,
                           PartyBattleListMsg, PartyBattleMsg, RewardMsg, CharEquippedMsg, GuildMsg,
-                          ChatPlayerMsg>();
+                          ChatPlayerMsg, PvpEquipmentMsg>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_received.push_back(message);
         };

@@ -13,12 +13,12 @@ static u32 GetHeroId(u32 inventoryId) {  // 0: the player
 }
 
 static u16 GetPvpItemId(const GameItem & item) {
-    u32 pvpItemId = item.pvpItem;
-    // Older versions did not save the id: find the PvP item that looks the same.
+    if (item.pvpItem && ConstItemPvpGetItem(item.pvpItem).isUsed) return item.pvpItem;
+    // Starting equipment has no row, and older versions saved rows that are no longer used: find one that looks the same.
     const u32 composite = GameItemComposite(item.def);
-    for (u32 i = 1; !pvpItemId && composite && i < ITEM_PVP_ITEMS; ++i)
-        if (ConstItemPvpGetItem(i).file == composite) pvpItemId = i;
-    return static_cast<u16>(pvpItemId);
+    for (u16 i = 1; composite && i < ITEM_PVP_ITEMS; ++i)
+        if (ConstItemPvpGetItem(i).isUsed && ConstItemPvpGetItem(i).file == composite) return i;
+    return 0;
 }
 
 static void SendPvpEquipment(GamePlayer & player, u32 inventoryId) {
