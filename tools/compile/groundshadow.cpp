@@ -61,7 +61,7 @@ void GroundShadows::Bake(TrnData * ground) const {
         f32 edge = m_tops[usize{y} * m_width];
         for (u32 x = 0; x < m_width; ++x, edge += edgeDrop) {
             const usize index = usize{y} * m_width + x;
-            isDark[index] = m_ground[index] > edge + BIAS;
+            isDark[index] = m_ground[index] > std::min(edge, m_tops[index]) + BIAS;
             edge = std::min(edge, m_tops[index]);
         }
     }

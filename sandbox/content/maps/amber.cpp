@@ -31,7 +31,7 @@ TownPlan AmberPlan() {
     weather.bloom = 0.2f;
     weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS, weather.sunDisc = SKY_SUN;
     weather.waterPattern = WATER_PATTERN;
-    weather.waterColor = {0.05f, 0.36f, 0.42f, 0.78f};
+    weather.waterColor = {0.05f, 0.36f, 0.42f, 0.93f};
     plan.reflection = MakeSkyReflection(REFLECTED_MORNING, {0.42f, 0.36f, 0.24f});
     return plan;
 }

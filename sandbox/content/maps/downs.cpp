@@ -14,8 +14,9 @@ struct StoneCircle {
     f32 radius;
     u32 stoneCount;
 };
+constexpr Coord2f BARROW = {620, -5850};  // in view of the arrival point
 constexpr StoneCircle CIRCLES[] = {
-    {{-620, -6900}, 150, 7}, {{900, -3300}, 210, 9}, {{-1500, 600}, 260, 11}, {{420, 5750}, 380, 15}};
+    {BARROW, 250, 9}, {{900, -3300}, 210, 9}, {{-1500, 600}, 260, 11}, {{420, 5750}, 380, 15}};
 
 // Distance from the sea, negative in the water. A spit in the south leads to the village.
 f32 CoastDistance(f32 x, f32 y) {
@@ -27,7 +28,8 @@ f32 CoastDistance(f32 x, f32 y) {
 
 f32 HeightAt(f32 x, f32 y) {
     const f32 downs = 330 + 300 * TerrainNoise(x, y, 3000, 2, 93) + 40 * TerrainNoise(x, y, 640, 3, 94),
-              land = Mix(170, downs, SmoothStep(60, 1500, DistanceToPath({x, y}, ROAD)));
+              barrow = 170 * SmoothStep(680, 130, std::hypot(x - BARROW.x, y - BARROW.y)),
+              land = Mix(170, downs, SmoothStep(60, 1500, DistanceToPath({x, y}, ROAD))) + barrow;
     return LimitWadingDepth(std::max(-700.0f, std::min(land, BeachHeight(CoastDistance(x, y)))));
 }
 
@@ -52,6 +54,7 @@ void AddProps(MapFile * map) {
                           circle.radius + 200;
                });
     };
+    placer.AddProp(PROP_HOLED_STONE, BARROW, 0, 0.9f, -6);  // the wind hums in it
     for (const StoneCircle & circle : CIRCLES)
         for (u32 i = 0; i < circle.stoneCount; ++i) {
             const f32 angle = 6.2832f * static_cast<f32>(i) / static_cast<f32>(circle.stoneCount);
@@ -101,7 +104,7 @@ void WriteDownsMap(const std::function<void(const MapFile &)> & renderImages) {
     weather.ambientColor = {0.74f, 0.82f, 0.95f, 0.73f};
     weather.sunColor = {1, 0.94f, 0.80f, 0.88f};
     weather.wind = 500;
-    weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS, weather.sunDisc = SKY_SUN;
+    weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS_FAIR, weather.sunDisc = SKY_SUN;
     weather.waterPattern = WATER_PATTERN, weather.waterColor = {0.06f, 0.30f, 0.38f, 0.80f};
     map.regions = {{.weather = MakeNightWeather(weather), .tag = MAP_WEATHER_DUSK},
                    {.weather = weather, .tag = MAP_WEATHER_DAY}};

@@ -49,6 +49,7 @@ enum MapFileId : u32 {
     TILE_THAW,
     TILE_SANDSTONE,
     TILE_PLANKS,
+    SKY_CLOUDS_FAIR,  // small and separate
 
     // Fireworks, which the game server can start on any map.
     SPARK_FLASH = 3200120,

@@ -30,6 +30,7 @@ static const struct {
     {PROP_STATUE, {20, 16}, 140},       {PROP_BANNER_SUN, {16, 6.1f}, 84},
     {PROP_BANNER_PEAK, {16, 6.1f}, 84}, {PROP_BANNER_REED, {16, 6.1f}, 84},
     {PROP_BANNER_WAVE, {16, 6.1f}, 84}, {PROP_RUIN, {60, 13}, 110},
+    {PROP_HOLED_STONE, {88, 30}, 320},
 };
 
 u32 PropPlacer::AddProp(u32 fileId, const Coord2f & position, f32 degrees, f32 scale, f32 heightOffset) {

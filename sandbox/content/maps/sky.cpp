@@ -53,15 +53,16 @@ struct CloudColors {
     Color bright, dark;
     f32 threshold;  // threshold of the noise; lower values give more clouds
     f32 opacity;
+    f32 density = 1.5f;  // higher values give smaller clouds
 };
 
 // A flat layer of clouds, which appear denser towards the horizon. They are lit from the sun's side.
 void WriteClouds(u32 fileId, const CloudColors & colors, u32 seed) {
     const auto paint = [=](f32 u, f32 v) {
-        constexpr f32 CURVE = 0.14f, SIZE = 1.5f, SUN_SAMPLE_OFFSET = 0.10f;
+        constexpr f32 CURVE = 0.14f, SUN_SAMPLE_OFFSET = 0.10f;
         const Coord3f point = DomePoint(u, v);
         const f32 length = std::hypot(point.x, point.y, point.z),
-                  scale = SIZE / (point.z / length + CURVE) / length;
+                  scale = colors.density / (point.z / length + CURVE) / length;
         const f32 x = point.x * scale, y = point.y * scale;
         const f32 density = CloudsAt(x, y, seed),
                   densityTowardsSun = CloudsAt(x - SUN_SAMPLE_OFFSET, y, seed);
@@ -138,6 +139,13 @@ void WriteSkyTextures() {
         SKY_CLOUDS_MARSH,
         {.bright = {0.76f, 0.80f, 0.77f}, .dark = {0.46f, 0.53f, 0.54f}, .threshold = 0.42f, .opacity = 0.9f},
         83);
+    WriteClouds(SKY_CLOUDS_FAIR,
+                {.bright = {1, 1, 0.98f},
+                 .dark = {0.66f, 0.72f, 0.80f},
+                 .threshold = 0.51f,
+                 .opacity = 0.95f,
+                 .density = 3.2f},
+                31);
     WriteNightSky(), WriteSun();
     const auto mist = [](f32 u, f32 v) {
         return Color{1, 1, 1, SmoothStep(0.30f, 0.62f, FractalNoise(u, v, 4, 6, 12)) * 0.85f};

@@ -5,7 +5,7 @@
 TownPlan TarnPlan() {
     TownPlan plan = {.file = MAP_TARN};
     plan.road[0] = {0, -1000};
-    plan.groundHeight = 44, plan.shoreY = -1150, plan.quayHalfWidth = 130;
+    plan.groundHeight = 44, plan.shoreY = -1150, plan.quayHalfWidth = 200;
     plan.squareCentre = {0, 420}, plan.terraces = {{.y = 0, .rise = 130}};
     plan.hillHeightFactor = 1.4f, plan.treeCount = 300;
     plan.otherTree = PROP_PINE, plan.bush = PROP_ROCK, plan.hasHedges = false;

@@ -138,6 +138,10 @@ const PlaceParts RUIN = {{PROP_RUIN, {-20, 95}, 0, 1.15f, -6},   {PROP_RUIN, {-1
                  STONES = {{PROP_STONE, {0, 130}, 0, 1.5f, -8},     {PROP_STONE, {124, 40}, 72, 1.1f, -8},
                            {PROP_STONE, {76, -105}, 144, 1.3f, -8}, {PROP_STONE, {-76, -105}, 216, 0.8f, -8},
                            {PROP_STONE, {-124, 40}, 288, 1.2f, -8}, {PROP_ROCK, {0, 0}, 40, 0.7f, -9}},
+                 CRAG = {{PROP_ROCK, {0, 0}, 20, 2.8f, -20},      {PROP_ROCK, {120, -40}, 140, 1.7f, -12},
+                         {PROP_ROCK, {-105, -70}, 250, 1.2f, -8}, {PROP_PINE, {-70, 110}, 0, 1},
+                         {PROP_PINE, {95, 130}, 0, 0.7f},         {PROP_PINE, {-190, 50}, 0, 0.75f},
+                         {PROP_BUSH, {70, -110}, 70, 0.9f, -3}},
                  SHRINE = {{PROP_STATUE, {0, 0}, 0, 0.8f, -2},
                            {PROP_LANTERN, {-48, 18}},
                            {PROP_LANTERN, {48, 18}, 180},
@@ -151,7 +155,8 @@ const struct {
               {STONES, {-420, -620}, 0},   {SHRINE, {690, 130}, 325},   {FOLD, {930, 1750}, 60},
               {CAMP, {2120, 3500}, 270},   {RUIN, {2680, 6250}, 290},   {STONES, {-900, 1480}, 30},
               {FOLD, {-2950, 1230}, 0},    {RUIN, {-5350, 3150}, 140},  {CAMP, {5480, -4420}, 90},
-              {SHRINE, {6150, -7150}, 45}, {STONES, {7300, -8350}, 10}, {RUIN, {7150, -2350}, 160}};
+              {SHRINE, {6150, -7150}, 45}, {STONES, {7300, -8350}, 10}, {RUIN, {7150, -2350}, 160},
+              {CRAG, {720, -6850}, 0},     {CRAG, {-1900, -5500}, 130}, {CRAG, {1750, -4600}, 250}};
 
 bool IsNearPlace(const Coord2f & position) {
     constexpr f32 RADIUS = 330;
@@ -169,6 +174,8 @@ void AddPlaces(MapFile * map) {
                                       centre.y - part.offset.x * sine + part.offset.y * cosine};
             if (part.file == PROP_CAMPFIRE)
                 placer.AddCampfire(position);
+            else if (part.file == PROP_PINE)
+                placer.AddTree(part.file, position, part.scale);
             else
                 placer.AddProp(part.file, position, part.degrees + degrees, part.scale, part.height);
         }
@@ -177,23 +184,31 @@ void AddPlaces(MapFile * map) {
 
 void AddVegetation(MapFile * map) {
     PropPlacer placer(map);
-    u32 remaining = 800;
-    for (u32 i = 0; i < 30000 && remaining; ++i) {
-        const Coord2f position = {(HashFraction(i, 1, 9) - 0.5f) * 24000,
-                                  (HashFraction(i, 2, 9) - 0.5f) * 24000};
+    const auto canPlantTree = [&](const Coord2f & position) {
         const f32 height = map->GroundHeight(position);
         const f32 roadDistance =
             std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
-        if (std::hypot(position.x - ARRIVAL.x, position.y - ARRIVAL.y) < 700) continue;
-        if (std::hypot(position.x - SISTERS.x, position.y - SISTERS.y) < 260 || IsNearPlace(position))
-            continue;
-        if (height < 60 || height > 1500 || roadDistance < 230 ||
-            TerrainNoise(position.x, position.y, 2200, 2, 25) < 0.12f)
-            continue;
-        --remaining;
-        const bool isOak = height < 420 && i % 3;
-        const f32 scale = 0.95f + 0.4f * HashFraction(i, 3, 9);
-        placer.AddTree(isOak ? PROP_OAK : PROP_PINE, position, scale);
+        return std::hypot(position.x - ARRIVAL.x, position.y - ARRIVAL.y) > 700 &&
+               std::hypot(position.x - SISTERS.x, position.y - SISTERS.y) > 260 && !IsNearPlace(position) &&
+               height > 60 && height < 1500 && roadDistance > 230;
+    };
+    constexpr u32 MAX_GROUP = 5;
+    for (u32 i = 0, remaining = 800; i < 30000 && remaining; ++i) {
+        const Coord2f centre = {(HashFraction(i, 1, 9) - 0.5f) * 24000,
+                                (HashFraction(i, 2, 9) - 0.5f) * 24000};
+        if (TerrainNoise(centre.x, centre.y, 2200, 2, 25) < 0.05f || !canPlantTree(centre)) continue;
+        const bool isOak = map->GroundHeight(centre) < 420 && i % 3;
+        const u32 count = 1 + i % MAX_GROUP;
+        for (u32 k = 0; k < count && remaining; ++k) {  // smaller trees around the first one
+            const f32 angle = 2.4f * static_cast<f32>(k) + 6 * HashFraction(i, 4, 9),
+                      distance = k ? 130 + 150 * HashFraction(i, 10 + k, 9) : 0;
+            const Coord2f position = {centre.x + distance * std::sin(angle),
+                                      centre.y + distance * std::cos(angle)};
+            if (k && !canPlantTree(position)) continue;
+            --remaining;
+            placer.AddTree(isOak ? PROP_OAK : PROP_PINE, position,
+                           (k ? 0.6f : 1.05f) + 0.35f * HashFraction(i, 20 + k, 9));
+        }
     }
     // heaps of rocks in the river and on its banks
     for (u32 i = 0, remainingRocks = 70; i < 12000 && remainingRocks; ++i) {
@@ -222,18 +237,25 @@ void AddVegetation(MapFile * map) {
         placer.AddRock(position, HashFraction(i, 3, 12) * 360, scale, -6 * scale);
     }
     for (u32 i = 0; i < 260; ++i) {
-        const Coord2f position = {(HashFraction(i, 5, 9) - 0.5f) * 21000,
-                                  (HashFraction(i, 6, 9) - 0.5f) * 21000};
-        constexpr f32 MAX_SLOPE = 0.7f;  // on steeper ground they would float
-        if (map->GroundHeight(position) < 20 || IsNearPlace(position) ||
-            SlopeAt(position.x, position.y, HeightAt) > MAX_SLOPE ||
-            std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD)) < 160)
-            continue;
-        const f32 degrees = HashFraction(i, 7, 9) * 360, scale = 0.8f + 1.1f * HashFraction(i, 8, 9);
-        if (i % 2)
-            placer.AddRock(position, degrees, scale, -4);
-        else
-            placer.AddProp(PROP_BUSH, position, degrees, scale, -4);
+        const Coord2f centre = {(HashFraction(i, 5, 9) - 0.5f) * 21000,
+                                (HashFraction(i, 6, 9) - 0.5f) * 21000};
+        const f32 size = 0.8f + 1.1f * HashFraction(i, 8, 9);
+        for (u32 k = 0; k < 1 + i % 4; ++k) {  // smaller rocks and bushes beside the first one
+            const f32 angle = 2.4f * static_cast<f32>(k + i),
+                      distance = k ? (45 + 40 * HashFraction(i, 10 + k, 9)) * size : 0;
+            const Coord2f position = {centre.x + distance * std::sin(angle),
+                                      centre.y + distance * std::cos(angle)};
+            constexpr f32 MAX_SLOPE = 0.7f;  // on steeper ground they would float
+            if (map->GroundHeight(position) < 20 || IsNearPlace(position) ||
+                SlopeAt(position.x, position.y, HeightAt) > MAX_SLOPE ||
+                std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD)) < 160)
+                continue;
+            const f32 degrees = HashFraction(i, 7 + k, 9) * 360, scale = k ? 0.5f * size : size;
+            if ((i + k / 2) % 2)
+                placer.AddRock(position, degrees, scale, -4);
+            else
+                placer.AddProp(PROP_BUSH, position, degrees, scale, -4);
+        }
     }
 }
 

@@ -59,6 +59,7 @@ enum PropFile : u32 {  // fronts face +y
     PROP_COTTON = 3100520,       // cotton grass, ground cover
     PROP_RUIN = 3100530,         // a piece of a broken wall, 160 long, along x; higher in the west
     PROP_GATEWAY = 3100540,      // the stones around GADGET_PORTCULLIS, 192 long, along x
+    PROP_HOLED_STONE = 3100550,  // a standing stone, 330 high, with a round hole that faces along y
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};

@@ -105,16 +105,27 @@ void AddGateway(ModelFile * model) {  // two pillars and an arch
     frame.Subtract(SdfBox(ZUp(0, 0, 20), {44, 40, 42}, 0.2f));
     // No battlements: while the gate fades in front of the camera, they would look like boxes in the grass behind it.
     frame.Add(SdfBox(ZUp(0, 0, 139), {96, 18, 4}, 0.5f));
-    model->AddTexturedMesh(MeshMakeRigid(frame, {{-98, -20, -146}, {98, 20, 13}},
-                                         {.cellSize = 3,
-                                          .maxTriangles = 260,
-                                          .width = 512,
-                                          .height = 512,
-                                          .painter =
-                                              [](const SurfacePoint & point) {
-                                                  return LayerColors{MasonryColor(point, STONE, 16)};
-                                              }}),
-                           FINISH_PLAIN);
+    model->AddTexturedMesh(
+        MeshMakeRigid(frame, {{-98, -20, -146}, {98, 20, 13}},
+                      {.cellSize = 3,
+                       .maxTriangles = 260,
+                       .width = 512,
+                       .height = 512,
+                       .painter =
+                           [](const SurfacePoint & point) {
+                               const f32 x = point.position.x, rise = -point.position.z - 62,
+                                         radius = std::hypot(x, rise);
+                               if (rise < 0 || radius > 58)
+                                   return LayerColors{MasonryColor(point, STONE, 16)};
+                               const f32 joint =
+                                   radius * std::fabs(std::remainder(std::atan2(rise, x), 0.2618f));
+                               const f32 edge = std::min(joint, 58 - radius);
+                               return LayerColors{
+                                   Color{0.66f, 0.63f, 0.58f} *
+                                   (SurfaceLight(point) * (0.75f + 0.4f * Noise(point.position * 0.25f)) *
+                                    (0.45f + 0.55f * SmoothStep(0.2f, 1.3f, edge)))};
+                           }}),
+        FINISH_PLAIN);
     model->file.radii.Add({.key = 0, .radius = GATE_HALF_WIDTH + 2});
     for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(ZUp(side * 70, 0, 68), {25, 15, 68});
     model->AddSilhouette(GATE_HALF_WIDTH, 148);

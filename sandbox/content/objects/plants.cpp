@@ -339,6 +339,29 @@ void WriteStone() {
     model.Write();
 }
 
+void WriteHoledStone() {
+    constexpr f32 HOLE_HEIGHT = 216;
+    SdfModel stone;
+    stone.Add(MakeBoulder(ZUp(0, 0, 130), {98, 36, 205}, 12));
+    stone.Displace([](const Coord3f & p) { return 5 * (Grain(p * 0.03f) - 0.5f); });
+    stone.Subtract(SdfInfiniteCylinder(ZUp(4, 0, HOLE_HEIGHT), VEC_FRONT, 40), 8);
+    ModelFile model(PROP_HOLED_STONE);
+    model.AddTexturedMesh(
+        MeshMakeRigid(
+            stone, {{-120, -50, -350}, {120, 50, 24}},
+            {.cellSize = 6,
+             .maxTriangles = 700,
+             .width = 256,
+             .height = 512,
+             .painter = [](const SurfacePoint & point) { return LayerColors{RockColor(point, STONE)}; }}),
+        FINISH_PLAIN);
+    model.AddObstacle({{-88, -32}, {88, -32}, {88, 32}, {-88, 32}});
+    model.file.radii.Add({.key = 0, .radius = 92});
+    model.AddSilhouette(96, 330);
+    model.AddCollisionBox(ZUp(0, 0, 80), {84, 28, 80});
+    model.Write();
+}
+
 // Vertical quads at different positions: in a single position they would look like a star. They are lit like
 // the ground.
 struct GroundCover {
@@ -447,7 +470,7 @@ HeadPainter MakeSpikes(const Color & color, u32 interval, f32 startFraction, f32
 }  // namespace
 
 void WritePlantModels() {
-    WriteOak(), WritePine(), WriteBush(), WriteRock(), WriteStone();
+    WriteOak(), WritePine(), WriteBush(), WriteRock(), WriteStone(), WriteHoledStone();
     const HeadPainter none = [](const Stalk &) { return Color{0, 0, 0, 0}; };
     WriteGroundCover(
         PROP_GRASS, {.cards = 4, .width = 27, .height = 16, .radius = 24},

@@ -792,6 +792,11 @@ void WriteFires() {
     ModelFile model(FILE_FIRES);
     const u32 glow = model.AddGlowMaterial(PaintSmokePuff());
     const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
+    const u32 flame = model.AddMaterial(
+        {.blend = GR_TEXOP_BLEND_ALPHA, .flags = flags, .sortOrder = GR_SORT_DEFAULT, .color = MDL_NONE},
+        {{.texture = model.AddTexture(PaintSmokePuff(), IMAGE_MIPMAPPED),
+          .blit = MDL_NONE,
+          .op = GR_TEXOP_LOAD}});
     // Flames, and sparks in the wind.
     std::vector<MdlEmitter> fires, embers;
     for (const Brazier & brazier : BRAZIERS) {
@@ -813,14 +818,14 @@ void WriteFires() {
                                   .randomVelocity = {0, 14},
                                   .mass = {1, 1}}});
     }
-    model.AddCloud({.material = glow,
+    model.AddCloud({.material = flame,
                     .bone = MDL_NONE,
                     .size = 1,
                     .acceleration = {0, 0, -40},
                     .drag = 0.3f,
                     .lifetime = {0.45f, 0.85f},
                     .flags = GR_CLOUD_QUAD_GEOMETRY},
-                   fires, {{0, 0x00FFB050}, {0.1f, 0xC0FFA848}, {0.35f, 0xA0F06820}, {0.85f, 0x00802008}},
+                   fires, {{0, 0x00FFF0B0}, {0.1f, 0xC0FFE890}, {0.35f, 0xA0FF9830}, {0.85f, 0x00902808}},
                    {{0, 7}, {0.2f, 14}, {0.85f, 5}});
     model.AddCloud({.material = glow,
                     .bone = MDL_NONE,

@@ -1,5 +1,6 @@
 // Movement along paths. The agents themselves are moved by engine/agent, the same way here and in the clients.
 #include "base/rtl/time.h"
+#include "sandbox/content/people/sequences.h"
 #include "sandbox/peer/game/people/gamepeople.h"
 #include <algorithm>
 #include <cmath>
@@ -153,20 +154,73 @@ MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, cons
 
 // --- ticks
 
+static bool IsWanderingTownsperson(const GameAgent & agent) {
+    return agent.canWander && agent.team == GAME_TEAM_NEUTRAL;
+}
+
+static bool IsTownsperson(const GameAgent & agent) {
+    return agent.team == GAME_TEAM_NEUTRAL && agent.type == GAME_AGENT_CHARACTER && !agent.player;
+}
+
+// Returns somebody else who stands near this position, or null.
+static GameAgent * FindCompany(GameInstance & instance, const GameAgent & agent, const Coord2f & position,
+                               f32 maxDistance,
+                               bool (*isSuitable)(const GameAgent &) = IsWanderingTownsperson) {
+    for (auto & [id, other] : GameGetWorld(instance).agents) {
+        if (id == agent.id || !isSuitable(other) || !other.waypoints.empty()) continue;
+        const Coord2f otherPosition = GameGetPosition(instance, other);
+        if (std::hypot(otherPosition.x - position.x, otherPosition.y - position.y) < maxDistance)
+            return &other;
+    }
+    return nullptr;
+}
+constexpr f32 TALKING_DISTANCE = 75;
+
+static Coord2f ChooseDestination(GameInstance & instance, const GameAgent & agent, bool wantsCompany) {
+    const u32 maxDistance = agent.team == GAME_TEAM_NEUTRAL ? 400 : 130;  // groups of monsters stay together
+    constexpr f32 MEETING_DISTANCE = 60;
+    const GameAgent * const other =
+        wantsCompany ? FindCompany(instance, agent, agent.spawnPoint, static_cast<f32>(maxDistance))
+                     : nullptr;
+    if (other) {
+        const Coord2f from = GameGetPosition(instance, agent), to = GameGetPosition(instance, *other);
+        const f32 dx = from.x - to.x, dy = from.y - to.y,
+                  fraction = MEETING_DISTANCE / std::max(std::hypot(dx, dy), 1.0f);
+        const bool isAlone = !FindCompany(instance, *other, to, TALKING_DISTANCE);
+        if (isAlone) return {to.x + fraction * dx, to.y + fraction * dy};
+    }
+    const auto randomOffset = [&] {
+        return static_cast<f32>(GameRandomBelow(instance, 2 * maxDistance)) - static_cast<f32>(maxDistance);
+    };
+    return {agent.spawnPoint.x + randomOffset(), agent.spawnPoint.y + randomOffset()};
+}
+
 // Townspeople must not stop right in front of a player, where they would fill the screen. They only choose
 // destinations that are out of the way, and choose another one immediately when they are blocked.
 static void Wander(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 MAX_WANDER_DISTANCE = 400, AVERAGE_PAUSE_TICKS = 200;
-    constexpr f32 WALK_SPEED_FRACTION = 80.0f / 235;
+    constexpr u32 AVERAGE_PAUSE_TICKS = 200, AVERAGE_TOWN_PAUSE_TICKS = 40, COMPANY_ODDS = 2;
+    constexpr f32 MONSTER_SPEED_FRACTION = 80.0f / 235, TOWN_SPEED_FRACTION = SPEED_WALK / SPEED_RUN;
     if (!agent.waypoints.empty() || agent.IsDead() || agent.order.kind) return;
     const bool isTownsperson = agent.team == GAME_TEAM_NEUTRAL;
-    if (!(isTownsperson && agent.isBlocked) && GameRandomBelow(instance, AVERAGE_PAUSE_TICKS)) return;
-    const auto randomOffset = [&] {
-        return static_cast<f32>(GameRandomBelow(instance, 2 * MAX_WANDER_DISTANCE)) - MAX_WANDER_DISTANCE;
-    };
-    const Coord2f destination = {agent.spawnPoint.x + randomOffset(), agent.spawnPoint.y + randomOffset()};
+    const bool isAlone =
+        isTownsperson && !FindCompany(instance, agent, GameGetPosition(instance, agent), TALKING_DISTANCE);
+    if (!(isTownsperson && agent.isBlocked) &&
+        GameRandomBelow(instance, isAlone ? AVERAGE_TOWN_PAUSE_TICKS : AVERAGE_PAUSE_TICKS))
+        return;
+    const bool wantsCompany = isAlone && !GameRandomBelow(instance, COMPANY_ODDS);
+    const Coord2f destination = ChooseDestination(instance, agent, wantsCompany);
     if (!isTownsperson || GameCanWandererStandAt(instance, destination))
-        GameWalkTo(instance, agent, {destination.x, destination.y}, WALK_SPEED_FRACTION);
+        GameWalkTo(instance, agent, {destination.x, destination.y},
+                   isTownsperson ? TOWN_SPEED_FRACTION : MONSTER_SPEED_FRACTION);
+}
+
+// Two townspeople who meet turn to each other. Those with a fixed place keep their direction.
+static void GreetCompany(GameInstance & instance, GameAgent & agent) {
+    const Coord2f position = GameGetPosition(instance, agent);
+    GameAgent * const other = FindCompany(instance, agent, position, TALKING_DISTANCE, IsTownsperson);
+    if (!other) return;
+    GameTurnToward(instance, agent, GameGetPosition(instance, *other));
+    if (other->canWander) GameTurnToward(instance, *other, position);
 }
 
 // Gives up the path if the agent has stopped before the waypoint, blocked by another agent or an obstacle.
@@ -178,7 +232,9 @@ static void ContinuePath(GameInstance & instance, GameAgent & agent) {
     agent.waypoints.pop_front();
     agent.isBlocked = std::hypot(waypoint.x - position.x, waypoint.y - position.y) > ARRIVAL_TOLERANCE;
     if (agent.isBlocked) agent.waypoints.clear();
-    if (!agent.waypoints.empty()) WalkToWaypoint(instance, agent, GameGetMapPos(instance, agent).plane);
+    if (!agent.waypoints.empty())
+        return WalkToWaypoint(instance, agent, GameGetMapPos(instance, agent).plane);
+    if (IsWanderingTownsperson(agent)) GreetCompany(instance, agent);
 }
 
 // Halts a townsperson whom detours around others lead back and forth forever.
@@ -200,7 +256,7 @@ static void StopIfStuck(GameInstance & instance, GameAgent & agent) {
 void GameWalkTick(GameInstance & instance) {
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
         ContinuePath(instance, agent);
-        if (agent.canWander && agent.team == GAME_TEAM_NEUTRAL) StopIfStuck(instance, agent);
+        if (IsWanderingTownsperson(agent)) StopIfStuck(instance, agent);
         if (agent.canWander) Wander(instance, agent);
     }
 }

@@ -950,21 +950,26 @@ TEST(ServerWorld, LootIsReservedForItsOwner) {
 }
 
 TEST(ServerWorld, MonstersLiveOnBothRiverBanks) {
-    constexpr f32 RIVER_Y = -1300;       // its northernmost point
-    constexpr f32 GROUP_DISTANCE = 600;  // monsters this close to each other fight together
+    constexpr f32 RIVER_Y = -1300;        // its northernmost point
+    constexpr f32 GROUP_DISTANCE = 600;   // monsters this close to each other fight together
+    constexpr f32 SOLITARY_RANGE = 2500;  // from the arrival point
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
     GameInstance & instance = *client.player.instance;
     std::map<f32, u32> levelsByDistance;
-    std::vector<Coord2f> spawnPoints;
+    std::vector<std::pair<Coord2f, bool>> spawnPoints;  // and whether the monster must be alone
     u32 northernCount = 0;
     for (const auto & [id, agent] : GameGetWorld(instance).agents) {
         if (agent.team != GAME_TEAM_MONSTERS || !agent.name.empty()) continue;
-        levelsByDistance[GameGetDistance(instance, client.GetAgent(), agent)] = agent.level;
-        for (const Coord2f & other : spawnPoints)
-            EXPECT_GE(std::hypot(other.x - agent.spawnPoint.x, other.y - agent.spawnPoint.y), GROUP_DISTANCE)
-                << agent.level;
-        spawnPoints.push_back(agent.spawnPoint);
+        const f32 distance = GameGetDistance(instance, client.GetAgent(), agent);
+        levelsByDistance[distance] = agent.level;
+        const bool isSolitary = distance < SOLITARY_RANGE;
+        for (const auto & [other, isOtherSolitary] : spawnPoints)
+            if (isSolitary || isOtherSolitary)
+                EXPECT_GE(std::hypot(other.x - agent.spawnPoint.x, other.y - agent.spawnPoint.y),
+                          GROUP_DISTANCE)
+                    << agent.level;
+        spawnPoints.emplace_back(agent.spawnPoint, isSolitary);
         northernCount += agent.initialPosition.y > RIVER_Y;
         if (agent.initialPosition.y > RIVER_Y) EXPECT_GT(agent.level, 8u);
     }

@@ -43,7 +43,7 @@ static constexpr ClassData CLASS_DATA[CLASSES] = {
     {u"Bog Brute", PROFESSION_NONE, 0, MONSTER_BRUTE, 4, 1, 180, 7, 14, 1},
     {u"Bone Sentry", PROFESSION_NONE, 0, MONSTER_SKELETON, 3, 1, 200, 4, 8, 0.5f, 92},
     {u"Guard", PROFESSION_SHIELDSWORN, 1, 0, 15, 1, 235},
-    {u"Hound", PROFESSION_NONE, 0, CREATURE_HOUND, 1, 0.75f, 250, 4, 7, 0.5f},
+    {u"Hound", PROFESSION_NONE, 0, CREATURE_HOUND, 1, 0.58f, 250, 4, 7, 0.5f},
     {u"Peat Wolf", PROFESSION_NONE, 0, CREATURE_DARK_WOLF, 1, 1, 250, 4, 7, 0.5f},
     {u"Heather Wolf", PROFESSION_NONE, 0, CREATURE_RED_WOLF, 1, 0.72f, 250, 4, 7, 0.5f},
     {u"Tarn Spider", PROFESSION_NONE, 0, CREATURE_BLUE_SPIDER, 2, 1.25f, 200, 4, 8, 0.5f, 8},
@@ -84,7 +84,11 @@ static void SendVariantClass(GamePlayer & player, u32 variant, u32 sex) {
     const GameNpcStyle & style = GameGetNpcStyle(*player.instance);
     const u32 town = GameGetNpcStyleIndex(*player.instance),
               combination = (town * VARIANT_COUNT + variant) * STEP % (FACES * HAIR_STYLES * HAIR_COLORS);
-    u32 face = combination % FACES, hairColor = combination / (FACES * HAIR_STYLES);
+    u32 face = combination % FACES, hairStyle = combination / FACES % HAIR_STYLES,
+        hairColor = combination / (FACES * HAIR_STYLES);
+    // Men with hats would look bald with a crest, because hats hide it. They get another style in grey or white.
+    constexpr u32 CREST = 4;
+    if (!sex && hairStyle == CREST) hairStyle = hairColor % CREST, hairColor = GREY_HAIR + hairColor / CREST;
     if (ELDERLY_VARIANTS.Contains(variant)) {
         constexpr u32 OLD_FACES[] = {3, 4};  // of men and women: sandbox/content/people/face.cpp
         face = OLD_FACES[sex], hairColor = GREY_HAIR + town % 2;  // grey or white
@@ -94,15 +98,14 @@ static void SendVariantClass(GamePlayer & player, u32 variant, u32 sex) {
     const Profession profession = isGuard ? PROFESSION_SHIELDSWORN : PROFESSION_REEDKEEPER;
     player.Send(CharClassMsg{
         .classId = FIRST_VARIANT_CLASS + 2 * variant + sex,
-        .appearance =
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, face) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, combination / FACES % HAIR_STYLES) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, hairColor) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, variant * 7 % HEIGHTS - HEIGHTS / 2) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR,
-                                      style.firstSkinColor + variant % style.skinColorCount),
+        .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, face) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, hairStyle) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, hairColor) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, variant * 7 % HEIGHTS - HEIGHTS / 2) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR,
+                                                style.firstSkinColor + variant % style.skinColorCount),
         .flags = CHAR_CLASS_NEUTRAL,
         .profession = profession,
         .level = CLASS_DATA[isGuard ? CLASS_GUARD : CLASS_TOWNSMAN].level,
@@ -374,8 +377,10 @@ bool GameCanWandererStandAt(GameInstance & instance, const Coord2f & point) {
         return idAndAgent.second.player &&
                isNear(GameGetPosition(instance, idAndAgent.second), MIN_PLAYER_DISTANCE);
     };
-    const bool isDry = GameGetGroundZ(instance, point) <= 0;
-    return isDry && std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACE_COUNT}), isNearTownPlace) &&
+    const bool isDry = GameGetGroundZ(instance, point) <= 0,
+               isArrivalPoint = isNear(GameGetMap(instance.key.map).spawn, MIN_PLAYER_DISTANCE);
+    return isDry && !isArrivalPoint &&
+           std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACE_COUNT}), isNearTownPlace) &&
            std::ranges::none_of(GameGetWorld(instance).agents, isNearPlayer) &&
            GameIsPositionFree(instance, {point.x, point.y});
 }
@@ -405,11 +410,11 @@ static void GreetPlayer(GamePlayer & player, GameAgent & self) {
 }
 
 void GameAddCrowd(GameInstance & instance, u32 count, GameCrowdArea area) {
-    constexpr u32 MAX_OFFSET = 1000;
+    const u32 maxOffset = area == GAME_AHEAD_OF_ARRIVALS ? 650 : 1000;  // 650: in view of the arrival point
     for (u32 i = 0; i < count; ++i) {
         const GameClass npcClass = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
         GameAgent agent = GameMakeNpc(npcClass, GameGetWandererName(instance, i),
-                                      FindWandererPosition(instance, MAX_OFFSET, area));
+                                      FindWandererPosition(instance, maxOffset, area));
         ChooseUniqueVariant(instance, &agent);
         agent.canWander = true;
         agent.onTalk = GreetPlayer;
