@@ -19,8 +19,9 @@ TownPlan CurlewPlan() {
                    {0, -460}},
                   {{460, 0}, {900, 160}, {1300, 60}},
                   {{-460, 0}, {-900, -200}, {-1300, -160}}};
-    plan.adjustHeight = [](f32 x, f32 y, f32 baseHeight) {  // a narrow island, with dunes in the north
-        const f32 coastDistance = 1750 + 380 * TerrainNoise(x, y, 1500, 2, 91) - std::fabs(x);
+    plan.adjustHeight = [](f32 x, f32 y,
+                           f32 baseHeight) {  // an island narrower than the exit, with dunes in the north
+        const f32 coastDistance = 1680 + 380 * TerrainNoise(x, y, 1500, 2, 91) - std::fabs(x);
         return LimitWadingDepth(std::max(-700.0f, std::min(baseHeight, BeachHeight(coastDistance))));
     };
     plan.shoreTraces = {{{0, 0}, 60, 160}, {{0, 0}, 200, 300}, {{0, 3000}, 41, 138}, {{0, 3000}, 222, 319}};

@@ -20,8 +20,8 @@ constexpr StoneCircle CIRCLES[] = {
 
 // Distance from the sea, negative in the water. A spit in the south leads to the village.
 f32 CoastDistance(f32 x, f32 y) {
-    constexpr f32 SPIT_END_Y = -6000, SPIT_HALF_WIDTH = 1750;
-    const f32 island = (1 - std::hypot(x / 8600, (y + 600) / 9600)) * 8600,
+    constexpr f32 SPIT_END_Y = -6000, SPIT_HALF_WIDTH = 1000;  // narrower than the exit
+    const f32 island = (1 - std::hypot(x / 8600, (y - 500) / 8500)) * 8600,
               spit = y < SPIT_END_Y ? SPIT_HALF_WIDTH - std::fabs(x) : island;
     return std::max(island, spit) + 520 * TerrainNoise(x, y, 2100, 3, 92);
 }
@@ -34,9 +34,8 @@ f32 HeightAt(f32 x, f32 y) {
 }
 
 u32 GroundTypeAt(f32 x, f32 y) {
-    constexpr f32 ROAD_END_Y = -8900;
     const f32 height = HeightAt(x, y),
-              roadDistance = std::hypot(DistanceToPath({x, y}, ROAD), std::max(ROAD_END_Y - y, 0.0f));
+              roadDistance = std::hypot(DistanceToPath({x, y}, ROAD), std::max(WILDS_EXIT.point.y - y, 0.0f));
     if (height < 26 + 14 * TerrainNoise(x, y, 300, 2, 95)) return GROUND_SAND;
     if (roadDistance < MAP_TILE_SIZE || IsNearChest(x, y, MAP_DOWNS)) return GROUND_DIRT;
     const u32 ground = NaturalGroundAt(x, y, height, SlopeAt(x, y, HeightAt));
@@ -86,7 +85,7 @@ void AddProps(MapFile * map) {
     for (const Coord2f & position : {Coord2f{480, -5600}, {-620, -1500}, {560, 2900}})
         placer.AddCampfire(position), placer.AddProp(PROP_CRATE, {position.x + 80, position.y + 30}, 30);
     placer.AddProp(PROP_SIGNPOST, {240, -8700}, 315);  // points to the village
-    placer.AddExitMarkers(PROP_BANNER_WAVE, 90, -8900 + WILDS_EXIT_RADIUS);
+    placer.AddExitMarkers(PROP_BANNER_WAVE, WILDS_EXIT);
 }
 
 }  // namespace

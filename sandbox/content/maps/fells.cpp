@@ -25,8 +25,8 @@ f32 HeightAt(f32 x, f32 y) {
 }
 
 u32 GroundTypeAt(f32 x, f32 y) {
-    constexpr f32 ROAD_END_Y = -8900, WIND_HEIGHT_BONUS = 1500;
-    const f32 roadDistance = std::hypot(DistanceToPath({x, y}, ROAD), std::max(ROAD_END_Y - y, 0.0f));
+    constexpr f32 WIND_HEIGHT_BONUS = 1500;
+    const f32 roadDistance = std::hypot(DistanceToPath({x, y}, ROAD), std::max(WILDS_EXIT.point.y - y, 0.0f));
     if (roadDistance < MAP_TILE_SIZE || IsNearChest(x, y, MAP_FELLS)) return GROUND_DIRT;
     // In the wind, the vegetation is as sparse as at greater heights.
     const u32 ground = NaturalGroundAt(
@@ -68,7 +68,7 @@ void AddProps(MapFile * map) {
     for (const Coord2f & position : {Coord2f{560, -4300}, {-700, 1500}})
         placer.AddCampfire(position), placer.AddProp(PROP_CRATE, {position.x + 80, position.y + 30}, 30);
     placer.AddProp(PROP_SIGNPOST, {240, -8700}, 315);  // points to the town
-    placer.AddExitMarkers(PROP_BANNER_SUN, 90, -8900 + WILDS_EXIT_RADIUS);
+    placer.AddExitMarkers(PROP_BANNER_SUN, WILDS_EXIT);
 }
 
 }  // namespace

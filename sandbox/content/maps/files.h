@@ -140,18 +140,23 @@ constexpr TownPlace DEFAULT_TOWN_PLACES[TOWN_PLACE_COUNT] = {
     {{120, -60}, 225},  {{120, 5}, 225},     {{120, 70}, 225},   {{120, 135}, 225},
 };
 
-// Exits are as wide as the valley around the road, so that players cannot walk past them. A row of props marks them.
-constexpr f32 EXIT_HALF_WIDTH = 1400, TOWN_EXIT_RADIUS = 240, WILDS_EXIT_RADIUS = 110;
+// An exit covers all positions within the radius of a line from west to east. It is as wide as the valley around the
+// road, or as the land between two shores, so that players don't walk past it. A row of props marks it.
+struct MapExit {
+    Coord2f point;  // the centre of the line
+    f32 radius;
+};
+constexpr f32 EXIT_HALF_WIDTH = 1510;
+constexpr MapExit TOWN_EXIT = {{60, 2000}, 240}, WILDS_EXIT = {{90, -8900}, 110}, NO_EXIT = {};
 
 // The road leads to one of these maps, depending on the continent.
 struct MapFileInfo {
     u32 file;
-    Coord2f portalPoint;
+    MapExit exit;
     u32 destinationMap, southernDestinationMap;
 };
-constexpr MapFileInfo MAP_FILES[] = {{MAP_TOWN, {60, 2000}, 6, 49},     {MAP_WILDS, {90, -8900}, 5, 40},
-                                     {MAP_MOLE, {60, 2000}, 6, 49},     {MAP_ISLE, {}, 0, 0},
-                                     {MAP_AMBER, {60, 2000}, 6, 49},    {MAP_TARN, {60, 2000}, 6, 49},
-                                     {MAP_HERON, {60, 2000}, 6, 49},    {MAP_TIDETURN, {60, 2000}, 6, 49},
-                                     {MAP_REEDGATE, {60, 2000}, 6, 49}, {MAP_FELLS, {90, -8900}, 5, 40},
-                                     {MAP_CURLEW, {60, 2000}, 52, 52},  {MAP_DOWNS, {90, -8900}, 51, 51}};
+constexpr MapFileInfo MAP_FILES[] = {
+    {MAP_TOWN, TOWN_EXIT, 6, 49},   {MAP_WILDS, WILDS_EXIT, 5, 40},   {MAP_MOLE, TOWN_EXIT, 6, 49},
+    {MAP_ISLE, NO_EXIT, 0, 0},      {MAP_AMBER, TOWN_EXIT, 6, 49},    {MAP_TARN, TOWN_EXIT, 6, 49},
+    {MAP_HERON, TOWN_EXIT, 6, 49},  {MAP_TIDETURN, TOWN_EXIT, 6, 49}, {MAP_REEDGATE, TOWN_EXIT, 6, 49},
+    {MAP_FELLS, WILDS_EXIT, 5, 40}, {MAP_CURLEW, TOWN_EXIT, 52, 52},  {MAP_DOWNS, WILDS_EXIT, 51, 51}};

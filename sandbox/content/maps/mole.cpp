@@ -41,9 +41,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
 class Mole : public PropPlacer {
 public:
     using PropPlacer::PropPlacer;
-    void Build() {
-        AddWalls(), AddYard(), AddExitMarkers(PROP_BANNER, 30, 2000 - TOWN_EXIT_RADIUS), AddRocksAndTrees();
-    }
+    void Build() { AddWalls(), AddYard(), AddExitMarkers(PROP_BANNER, TOWN_EXIT), AddRocksAndTrees(); }
 
 private:
     void AddWalls();

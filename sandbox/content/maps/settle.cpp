@@ -119,14 +119,16 @@ void PropPlacer::AddLanternPair(const Coord2f & first, const Coord2f & second) {
     AddStreetLight(m_map, {(first.x + second.x) / 2, (first.y + second.y) / 2});
 }
 
-void PropPlacer::AddExitMarkers(u32 fileId, f32 roadX, f32 y) {
+void PropPlacer::AddExitMarkers(u32 fileId, const MapExit & exit) {
     // ROAD_MARGIN: no marker is in front of the camera when players arrive. MIN_HEIGHT: not in the water.
     constexpr f32 ROAD_MARGIN = 260, SPACING = 420, MIN_HEIGHT = 20;
+    const bool isNorthern = exit.point.y > 0;
+    const f32 y = exit.point.y + (isNorthern ? -exit.radius : exit.radius);
     for (const f32 side : {1.0f, -1.0f})
         for (f32 offset = ROAD_MARGIN; offset <= EXIT_HALF_WIDTH; offset += SPACING)
-            if (const Coord2f position = {roadX + side * offset, y};
+            if (const Coord2f position = {exit.point.x + side * offset, y};
                 m_map->GroundHeight(position) > MIN_HEIGHT)
-                AddPlannedProp(fileId, position, y > 0 ? 180 : 0);
+                AddPlannedProp(fileId, position, isNorthern ? 180 : 0);
 }
 
 void PropPlacer::AddCampfire(const Coord2f & position, f32 height, f32 scale) {
@@ -150,8 +152,7 @@ void PropPlacer::AddGatewayShadow(const Coord2f & position, f32 degrees) {
 
 void PropPlacer::AddGateWall(u32 segments) {
     m_map->SetPropId(m_map->AddProp(PROP_GATE, {0, TOWN_WALL_Y}), TOWN_GATE);
-    constexpr f32 UNROTATED = 0;
-    AddGatewayShadow({0, TOWN_WALL_Y}, UNROTATED);
+    AddGatewayShadow({0, TOWN_WALL_Y});
     for (const f32 side : {1.0f, -1.0f}) {
         for (u32 i = 0; i < segments; ++i) {
             const Coord2f position = {side * WALL_LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};

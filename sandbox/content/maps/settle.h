@@ -1,6 +1,7 @@
 // settle.h - adds buildings and other props to a map, with their shadows and lights.
 #pragma once
 #include "sandbox/content/maps/art.h"
+#include "sandbox/content/maps/files.h"
 #include <algorithm>
 
 // Beyond wading depth the ground drops steeply. Characters cannot walk down there, so nobody walks into the sea.
@@ -29,8 +30,8 @@ public:
     void AddTower(const Coord2f & position, f32 degrees);
     void AddLantern(const Coord2f & position, f32 degrees);
     void AddLanternPair(const Coord2f & first, const Coord2f & second);  // with a single light between them
-    // Marks an exit with a row of these props, which has a gap for the road. y: the exit's edge, where players cross it.
-    void AddExitMarkers(u32 fileId, f32 roadX, f32 y);
+    // Marks an exit with a row of these props along its edge, where players enter it. The row has a gap for the road.
+    void AddExitMarkers(u32 fileId, const MapExit & exit);
     void AddCampfire(const Coord2f & position, f32 height = 0, f32 scale = 1);
     // The stones of the gate that the game server adds at PLACE_LONE_GATE.
     void AddLoneGateway(u32 mapFile);
@@ -45,7 +46,7 @@ protected:
 private:
     // Adds a segment of a town wall. Its stones continue those of the other segments, also on sloping ground.
     void AddWall(u32 fileId, const Coord2f & position, f32 degrees);
-    void AddGatewayShadow(const Coord2f & position, f32 degrees);
+    void AddGatewayShadow(const Coord2f & position, f32 degrees = 0);
 
     u32 m_houseCount = 0;
 };

@@ -81,8 +81,9 @@ u32 Land::GroundTypeAt(f32 x, f32 y) const {
         (isNear(m_plan.road, m_plan.roadHalfWidth) && y < m_plan.pavedUntilY))
         return GROUND_PAVING;
     if (height < 26) return GROUND_SAND;
-    constexpr f32 ROAD_END_Y = 2000;  // the visible end of the road is outside of the town's area
-    if (std::hypot(DistanceToPath({x, y}, m_plan.road), std::max(y - ROAD_END_Y, 0.0f)) <= MAP_TILE_SIZE)
+    // The road is visible until the exit.
+    if (std::hypot(DistanceToPath({x, y}, m_plan.road), std::max(y - TOWN_EXIT.point.y, 0.0f)) <=
+        MAP_TILE_SIZE)
         return GROUND_DIRT;
     for (const auto & lane : m_plan.lanes)
         if (isNear(lane, 66)) return GROUND_DIRT;
@@ -96,7 +97,6 @@ public:
         : PropPlacer(map), m_plan(plan), m_land(land) {}
     void AddQuay();
     void AddTerraces();
-    void AddExit();
     void AddWoods();
 
 private:
@@ -154,11 +154,6 @@ void Town::AddTerraces() {
     }
 }
 
-void Town::AddExit() {
-    const MapFileInfo & fileInfo = *std::ranges::find(MAP_FILES, m_plan.file, &MapFileInfo::file);
-    AddExitMarkers(m_plan.exitMarker, fileInfo.portalPoint.x / 2, fileInfo.portalPoint.y - TOWN_EXIT_RADIUS);
-}
-
 void Town::AddWoods() {
     std::vector<Coord2f> trees;  // on the slopes
     for (u32 i = 0; i < 9000 && trees.size() < m_plan.treeCount; ++i) {
@@ -212,7 +207,7 @@ void WriteTownMap(const TownPlan & plan, const std::function<void(const MapFile 
     Town town(&map, plan, land);
     for (const TownProp & prop : GetTownProps(plan.file))
         if (prop.file) town.AddPlannedProp(prop.file, prop.position, prop.degrees);
-    town.AddQuay(), town.AddTerraces(), town.AddExit(), town.AddWoods();
+    town.AddQuay(), town.AddTerraces(), town.AddExitMarkers(plan.exitMarker, TOWN_EXIT), town.AddWoods();
     map.camera = {-900, -2300, 620};
     map.cameraTarget = {100, 200, 160};
     map.weather = plan.weather;

@@ -92,8 +92,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
     const f32 slope = SlopeAt(x, y, HeightAt);
     const bool isBank = DistanceFromRiver(x, y) < RIVER_HALF_WIDTH + 70;  // overgrown in spite of the slope
     if (height < 20 && !isBank) return GROUND_SAND;
-    constexpr f32 ROAD_END_Y = -8900;  // the road leads back to the town here
-    const f32 roadDistance = std::hypot(DistanceToPath({x, y}, ROAD), std::max(ROAD_END_Y - y, 0.0f));
+    const f32 roadDistance = std::hypot(DistanceToPath({x, y}, ROAD), std::max(WILDS_EXIT.point.y - y, 0.0f));
     // Two tiles wide: with other widths the road would lose a tile here and there, and get notches.
     if (std::min(roadDistance, DistanceToPath({x, y}, SIDE_ROAD)) < MAP_TILE_SIZE ||
         IsNearChest(x, y, MAP_WILDS))
@@ -272,7 +271,7 @@ void AddLandmarks(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
     placer.AddProp(PROP_WELL, {-4450, 1900});
     for (u32 i = 0; i < 6; ++i) placer.AddProp(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
     placer.AddProp(PROP_SIGNPOST, {240, -8700}, 315);  // points to the town
-    placer.AddExitMarkers(PROP_BANNER, 90, -8900 + WILDS_EXIT_RADIUS);
+    placer.AddExitMarkers(PROP_BANNER, WILDS_EXIT);
     placer.AddProp(PROP_STONE, {SISTERS.x + 20, SISTERS.y - 135}, 20, 1.7f);
     placer.AddProp(PROP_STONE, {SISTERS.x + 100, SISTERS.y - 40}, 340, 1.6f);
     placer.AddProp(PROP_STONE, {SISTERS.x, SISTERS.y + 90}, 75, 1.2f);  // the youngest of the three sisters

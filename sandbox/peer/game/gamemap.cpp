@@ -25,9 +25,9 @@ static GamePortal MakeRoadPortal(const MapToFile & mapEntry, const MapFileInfo &
         return {.point = UNREACHABLE, .radius = 0, .map = GAME_BREAKWATER_OUTPOST};
     if (mission.type == MISSION_TYPE_MATCH || !fileInfo.destinationMap)
         return {.point = UNREACHABLE, .radius = 0, .map = MAIN_TOWN};
-    return {.point = fileInfo.portalPoint,
+    return {.point = fileInfo.exit.point,
             .halfWidth = EXIT_HALF_WIDTH,
-            .radius = GameIsOutpost(mapEntry.map) ? TOWN_EXIT_RADIUS : WILDS_EXIT_RADIUS,
+            .radius = fileInfo.exit.radius,
             .map =
                 mission.world == SOUTHERN_WORLD ? fileInfo.southernDestinationMap : fileInfo.destinationMap};
 }

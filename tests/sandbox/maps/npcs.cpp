@@ -119,3 +119,39 @@ TEST(Npcs, MonstersDifferBetweenMaps) {
     }
     GameSetMapFolder("");
 }
+
+// Players who fight or flee there would leave the map by accident.
+TEST(Exits, HaveNoMonstersBesideThem) {
+    constexpr f32 MIN_DISTANCE = 300;
+    GameSetMapFolder("build/release/topics/prepared");
+    PeerGame game;
+    for (const u32 map : {6, 49, 52}) {
+        TestPlayer player(game, u"Maren Tal", map);
+        GamePortal surroundings = GameGetMap(map).portals.at(0);
+        surroundings.radius += MIN_DISTANCE;
+        for (const auto & [id, agent] : GameGetWorld(*player.player.instance).agents)
+            EXPECT_FALSE(agent.team == GAME_TEAM_MONSTERS && GameIsInPortal(surroundings, agent.spawnPoint))
+                << map << ": " << agent.spawnPoint.x << " " << agent.spawnPoint.y;
+    }
+    GameSetMapFolder("");
+}
+
+// Elsewhere, hills beside the road keep players from walking past the exit.
+TEST(Exits, ReachFromShoreToShore) {
+    constexpr f32 STEP = 30, MAP_HALF_SIZE = 15000, TOLERANCE = 5;
+    GameSetMapFolder("build/release/topics/prepared");
+    PeerGame game;
+    for (const u32 island : {51, 52}) {
+        TestPlayer player(game, u"Maren Tal", island);
+        const GameMap & map = GameGetMap(island);
+        const GamePortal & portal = map.portals.at(0);
+        const PropContextScope scope(GameGetWorld(*player.player.instance).context);
+        for (f32 x = -MAP_HALF_SIZE; x < MAP_HALF_SIZE; x += STEP) {
+            const MapPos beside = {x, portal.point.y};
+            if (GameIsInPortal(portal, {x, portal.point.y}) || !GameIsWalkable(beside)) continue;
+            const MapPos end = GameFindPath({map.spawn.x, map.spawn.y}, beside).back();
+            ASSERT_GT(std::hypot(end.x - beside.x, end.y - beside.y), TOLERANCE) << island << ": " << x;
+        }
+    }
+    GameSetMapFolder("");
+}

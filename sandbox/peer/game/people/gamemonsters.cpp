@@ -81,15 +81,16 @@ constexpr MonsterMap MONSTER_MAPS[] = {{MAP_WILDS, MOOR}, {MAP_DOWNS, DOWNS}, {M
 
 }  // namespace
 
-// Players who fight or loot there could enter the portal by accident.
-static bool IsTowardsAnyPortal(const GameMap & map, const Coord2f & point) {
-    const auto isTowardsPortal = [&](const GamePortal & portal) {
-        // The dot product is positive if the two directions from the spawn point are less than 90 degrees apart.
-        return (point.x - map.spawn.x) * (portal.point.x - map.spawn.x) +
-                   (point.y - map.spawn.y) * (portal.point.y - map.spawn.y) >
-               0;
+// Returns whether the point is near the line of a portal, or beyond it. Players who fight or loot there could enter the
+// portal by accident.
+static bool IsBesideAnyPortal(const GameMap & map, const Coord2f & point) {
+    constexpr f32 MARGIN = 500;
+    const auto isBeside = [&](const GamePortal & portal) {
+        const f32 distance =
+            map.spawn.y > portal.point.y ? point.y - portal.point.y : portal.point.y - point.y;
+        return distance < portal.radius + MARGIN;
     };
-    return std::ranges::any_of(map.portals, isTowardsPortal);
+    return std::ranges::any_of(map.portals, isBeside);
 }
 
 // Spiders live beside trees, rocks and ruins, wolves on open ground.
@@ -142,10 +143,10 @@ void GameAddMonsters(GameInstance & instance) {
                                       centerAndMinDistance.first.y - point.y) <
                            std::max(centerAndMinDistance.second, area.minDistance);
                 };
-                if (IsTowardsAnyPortal(map, point) || std::ranges::any_of(centers, isNear)) continue;
+                if (IsBesideAnyPortal(map, point) || std::ranges::any_of(centers, isNear)) continue;
                 {
                     const PropContextScope scope(GameGetWorld(instance).context);
-                    if (!GameIsWalkable({point.x, point.y}) ||
+                    if (!GameIsWalkable({point.x, point.y}) || GameGetMapGroundZ(point) > 0 ||  // under water
                         (tries < TRIES_IN_HABITAT && !IsInHabitat(group[0], point)))
                         continue;
                 }
