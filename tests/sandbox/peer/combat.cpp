@@ -1185,6 +1185,42 @@ TEST(ServerCombat, NewPlayerSurvivesFirstFights) {
         }
 }
 
+// After the first, solitary monsters, in all areas where characters begin.
+TEST(ServerCombat, NewPlayerDefeatsFirstGroup) {
+    constexpr u32 LEVEL = 2, LEVEL_EXPERIENCE = 100;
+    constexpr f32 GROUP_RADIUS = 400;
+    for (const auto & [town, wilds] : {std::pair{5u, 6u}, {40u, 49u}, {51u, 52u}})
+        for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
+            PeerGame game;
+            GameCharacter savedCharacter;
+            savedCharacter.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
+            TestPlayer client(game, u"Maren Tal", wilds, savedCharacter, town);
+            GameInstance & instance = *client.player.instance;
+            const GameAgent & playerAgent = client.GetAgent();
+            for (const GameItem & item : GameGetStarterEquipment(profession))
+                GameEquip(client.player, GameGiveItem(client.player, item)->id);
+            while (GameGetLevel(client.player) < LEVEL)
+                game.Run([&] { GameGainExperience(client.player, LEVEL_EXPERIENCE); });
+            const auto getGroup = [&](const GameAgent & monster) {
+                std::vector<u32> ids;
+                for (const auto & [id, other] : GameGetWorld(instance).agents)
+                    if (GameIsMonster(other) &&
+                        std::hypot(other.spawnPoint.x - monster.spawnPoint.x,
+                                   other.spawnPoint.y - monster.spawnPoint.y) < GROUP_RADIUS)
+                        ids.push_back(id);
+                return ids;
+            };
+            const GameAgent * const first =
+                GameFindNearestAgent(instance, playerAgent, INFINITY, [&](const GameAgent & other) {
+                    return GameIsMonster(other) && getGroup(other).size() > 1;
+                });
+            ASSERT_TRUE(first);
+            GameTeleport(instance, client.GetAgent(), {first->spawnPoint.x, first->spawnPoint.y - 700});
+            for (const u32 foeId : getGroup(*first)) FightWithFirstSkills(game, client, foeId);
+            EXPECT_FALSE(playerAgent.IsDead()) << wilds << ' ' << profession;
+        }
+}
+
 TEST_F(ServerCombatTest, MissedSkillsHaveNoEffect) {
     constexpr u32 DAZZLE = 35, SCORCHED_NAME = 33, CRY = 17, MOTHS = 30, DROWNED_STEPS = 66, RANK = 8;
     const auto useSkill = [&](u32 skill, u32 target) {

@@ -42,8 +42,8 @@ constexpr SpawnArea MOOR[] = {{ARRIVAL_POINT, 950, 2500, 10, SOLITARY_DISTANCE, 
 
 // Humming Downs: skeletons guard the stone circles, spiders live in the groves, and brutes in the north.
 constexpr MonsterGroup DOWNS_DEAD[] = {{CLASS_SKELETON, CLASS_SKELETON, CLASS_SKELETON}},
-                       DOWNS_FIRST[] = {{CLASS_PALE_SPIDER}, {CLASS_RED_WOLF}, {CLASS_PALE_SPIDER}},
-                       DOWNS_NEAR[] = {{CLASS_SPIDER, CLASS_PALE_SPIDER, CLASS_PALE_SPIDER},
+                       DOWNS_FIRST[] = {{CLASS_RED_WOLF}, {CLASS_PALE_SPIDER}},
+                       DOWNS_NEAR[] = {{CLASS_SPIDER, CLASS_PALE_SPIDER},
                                        {CLASS_RED_WOLF, CLASS_RED_WOLF, CLASS_RED_WOLF}},
                        DOWNS_FAR[] = {{CLASS_BRUTE, CLASS_BRUTE},
                                       {CLASS_BLUE_SPIDER, CLASS_BLUE_SPIDER, CLASS_SPIDER},
@@ -56,7 +56,8 @@ constexpr SpawnArea DOWNS[] = {{{900, -3300}, 0, 0, 1, GROUP_DISTANCE, 3, 0, DOW
                                {ARRIVAL_POINT, 6800, 15500, 12, GROUP_DISTANCE, 8, 3, DOWNS_FAR}};
 
 // Sedge Fells: skeletons on both borders, spiders between the stones, brutes on the heights.
-constexpr MonsterGroup FELLS_DEAD[] = {{CLASS_SKELETON, CLASS_SKELETON},
+constexpr MonsterGroup FELLS_FIRST_DEAD[] = {{CLASS_SKELETON}},
+                       FELLS_DEAD[] = {{CLASS_SKELETON, CLASS_SKELETON},
                                        {CLASS_SKELETON, CLASS_SKELETON, CLASS_SKELETON}},
                        FELLS_FIRST[] = {{CLASS_WOLF}, {CLASS_SPIDER}},
                        FELLS_STONES[] = {{CLASS_SPIDER, CLASS_BLUE_SPIDER},
@@ -65,8 +66,8 @@ constexpr MonsterGroup FELLS_DEAD[] = {{CLASS_SKELETON, CLASS_SKELETON},
                        FELLS_HEIGHTS[] = {{CLASS_BRUTE, CLASS_BRUTE},
                                           {CLASS_DARK_WOLF, CLASS_DARK_WOLF, CLASS_DARK_WOLF},
                                           {CLASS_SKELETON, CLASS_SKELETON, CLASS_SKELETON}};
-constexpr SpawnArea FELLS[] = {{{-2300, -4900}, 0, 1500, 2, GROUP_DISTANCE, 0, 0, FELLS_DEAD},
-                               {{2300, -4900}, 0, 1500, 2, GROUP_DISTANCE, 0, 0, FELLS_DEAD},
+constexpr SpawnArea FELLS[] = {{{-2300, -4900}, 0, 1500, 2, GROUP_DISTANCE, 0, 0, FELLS_FIRST_DEAD},
+                               {{2300, -4900}, 0, 1500, 2, GROUP_DISTANCE, 0, 0, FELLS_FIRST_DEAD},
                                {{-2600, 900}, 0, 2200, 2, GROUP_DISTANCE, 8, 2, FELLS_DEAD},
                                {{2600, 900}, 0, 2200, 2, GROUP_DISTANCE, 8, 2, FELLS_DEAD},
                                {ARRIVAL_POINT, 1050, 3000, 11, SOLITARY_DISTANCE, 0, 0, FELLS_FIRST},
