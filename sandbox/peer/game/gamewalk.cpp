@@ -202,6 +202,9 @@ static void Wander(GameInstance & instance, GameAgent & agent) {
     constexpr f32 MONSTER_SPEED_FRACTION = 80.0f / 235, TOWN_SPEED_FRACTION = SPEED_WALK / SPEED_RUN;
     if (!agent.waypoints.empty() || agent.IsDead() || agent.order.kind) return;
     const bool isTownsperson = agent.team == GAME_TEAM_NEUTRAL;
+    constexpr u32 PAUSE_AFTER_TALK_MS = 10000;
+    const auto & [listenerId, talkMs] = agent.lastInteraction;
+    if (listenerId && GameGetWorld(instance).nowMs - talkMs < PAUSE_AFTER_TALK_MS) return;
     const bool isAlone =
         isTownsperson && !FindCompany(instance, agent, GameGetPosition(instance, agent), TALKING_DISTANCE);
     if (!(isTownsperson && agent.isBlocked) &&

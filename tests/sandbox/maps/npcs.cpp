@@ -87,6 +87,40 @@ TEST(Npcs, DoNotGetStuckInDetours) {
     GameSetMapFolder("");
 }
 
+TEST(Npcs, WalkersMeetAndWaitForPlayers) {
+    constexpr u32 SECONDS = 120, MAX_WAY_SECONDS = 20, TALK_SECONDS = 8;
+    constexpr f32 TALKING_DISTANCE = 75;
+    GameSetMapFolder("build/release/topics/prepared");
+    PeerGame game;
+    TestPlayer player(game, u"Maren Tal", HOLLOW_QUAY);
+    GameInstance & instance = *player.player.instance;
+    std::vector<GameAgent *> walkers;
+    for (auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.canWander) walkers.push_back(&agent);
+    ASSERT_FALSE(walkers.empty());
+    u32 meetings = 0;
+    for (u32 i = 0; i < SECONDS; ++i) {
+        PassTime(game, 1000);
+        for (const GameAgent * first : walkers)
+            for (const GameAgent * second : walkers)
+                meetings += first < second && first->waypoints.empty() && second->waypoints.empty() &&
+                            GameGetDistance(instance, *first, *second) < TALKING_DISTANCE;
+    }
+    EXPECT_GT(meetings, 0u);
+
+    const auto isWalking = [](const GameAgent * walker) { return !walker->waypoints.empty(); };
+    while (std::ranges::none_of(walkers, isWalking)) game.Tick(50);
+    const GameAgent & walker = **std::ranges::find_if(walkers, isWalking);
+    player.Send(CharTalk{.agent = walker.id});
+    for (u32 ms = 0; ms < 1000 * MAX_WAY_SECONDS && !walker.lastInteraction.first; ms += 50) game.Tick(50);
+    ASSERT_EQ(walker.lastInteraction.first, player.player.agentId) << "not reached";
+    const Coord2f position = GameGetPosition(instance, walker);
+    PassTime(game, 1000 * TALK_SECONDS);
+    const Coord2f laterPosition = GameGetPosition(instance, walker);
+    EXPECT_EQ(std::hypot(laterPosition.x - position.x, laterPosition.y - position.y), 0);
+    GameSetMapFolder("");
+}
+
 // Both explorable maps have the monsters that quests require, but in different positions.
 TEST(Npcs, MonstersDifferBetweenMaps) {
     constexpr f32 MIN_SPAWN_DISTANCE = 900, MIN_DIFFERENT_DISTANCE = 400;

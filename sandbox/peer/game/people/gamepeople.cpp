@@ -405,6 +405,7 @@ static Coord2f FindWandererPosition(GameInstance & instance, u32 maxOffset, Game
 }
 
 static void GreetPlayer(GamePlayer & player, GameAgent & self) {
+    self.lastInteraction = {player.agentId, GameGetWorld(*player.instance).nowMs};
     const auto & lines = GameGetNpcStyle(*player.instance).greetings;
     GameSendSpeech(player, self, lines[GameRandomBelow(*player.instance, ArrayLength(lines))]);
 }
