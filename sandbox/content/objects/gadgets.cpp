@@ -98,33 +98,32 @@ enum GateStart {
     STARTS_OPEN
 };
 
+constexpr f32 ARCH_HEIGHT = 62, ARCH_RADIUS = 44;  // of the arch's centre, and of its opening
+
+// Masonry, with a ring of wedge-shaped stones around the arch.
+LayerColors GatewayColors(const SurfacePoint & point) {
+    constexpr f32 RING_RADIUS = 58, WEDGE_RADIANS = 0.2618f, COURSE_HEIGHT = 16;
+    const f32 x = point.position.x, y = -point.position.z - ARCH_HEIGHT, radius = std::hypot(x, y);
+    if (y < 0 || radius > RING_RADIUS) return LayerColors{MasonryColor(point, STONE, COURSE_HEIGHT)};
+    const f32 jointDistance = radius * std::fabs(std::remainder(std::atan2(y, x), WEDGE_RADIANS)),
+              edgeDistance = std::min(jointDistance, RING_RADIUS - radius);
+    return LayerColors{Color{0.66f, 0.63f, 0.58f} *
+                       (SurfaceLight(point) * (0.75f + 0.4f * Noise(point.position * 0.25f)) *
+                        (0.45f + 0.55f * SmoothStep(0.2f, 1.3f, edgeDistance)))};
+}
+
 void AddGateway(ModelFile * model) {  // two pillars and an arch
     SdfModel frame;
     frame.Add(SdfBox(ZUp(0, 0, 62), {96, 15, 74}, 0.4f));
-    frame.Subtract(SdfIntersect(SdfInfiniteCylinder(ZUp(0, 0, 62), VEC_FRONT, 44), SdfSlab(60, 140)));
+    frame.Subtract(
+        SdfIntersect(SdfInfiniteCylinder(ZUp(0, 0, ARCH_HEIGHT), VEC_FRONT, ARCH_RADIUS), SdfSlab(60, 140)));
     frame.Subtract(SdfBox(ZUp(0, 0, 20), {44, 40, 42}, 0.2f));
     // No battlements: while the gate fades in front of the camera, they would look like boxes in the grass behind it.
     frame.Add(SdfBox(ZUp(0, 0, 139), {96, 18, 4}, 0.5f));
     model->AddTexturedMesh(
-        MeshMakeRigid(frame, {{-98, -20, -146}, {98, 20, 13}},
-                      {.cellSize = 3,
-                       .maxTriangles = 260,
-                       .width = 512,
-                       .height = 512,
-                       .painter =
-                           [](const SurfacePoint & point) {
-                               const f32 x = point.position.x, rise = -point.position.z - 62,
-                                         radius = std::hypot(x, rise);
-                               if (rise < 0 || radius > 58)
-                                   return LayerColors{MasonryColor(point, STONE, 16)};
-                               const f32 joint =
-                                   radius * std::fabs(std::remainder(std::atan2(rise, x), 0.2618f));
-                               const f32 edge = std::min(joint, 58 - radius);
-                               return LayerColors{
-                                   Color{0.66f, 0.63f, 0.58f} *
-                                   (SurfaceLight(point) * (0.75f + 0.4f * Noise(point.position * 0.25f)) *
-                                    (0.45f + 0.55f * SmoothStep(0.2f, 1.3f, edge)))};
-                           }}),
+        MeshMakeRigid(
+            frame, {{-98, -20, -146}, {98, 20, 13}},
+            {.cellSize = 3, .maxTriangles = 260, .width = 512, .height = 512, .painter = GatewayColors}),
         FINISH_PLAIN);
     model->file.radii.Add({.key = 0, .radius = GATE_HALF_WIDTH + 2});
     for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(ZUp(side * 70, 0, 68), {25, 15, 68});

@@ -399,11 +399,13 @@ struct TuftParams {
     f32 minHeight;  // of the lowest stalk
     f32 sideDrop;   // how much lower the outer stalks are
     f32 lean;
+    f32 minHalfWidth = 0;  // at the tips, so that heads don't float
 };
 struct Stalk {
     u32 index;
     f32 heightFraction;  // 0 to 1 of the stalk's height
     f32 stemDistance;    // from the stalk's centre
+    Coord2f fromTip;     // to the right and up
     f32 tipDistance;
 };
 using HeadPainter = std::function<Color(const Stalk &)>;  // transparent where a stalk has no head
@@ -419,10 +421,12 @@ Image PaintStalks(const TuftParams & params, const HeadPainter & paintHead) {
                                         (1 - params.sideDrop * side * side),
                           heightFraction = (1 - v) / stalkHeight,
                           lean = params.lean * side + (HashFraction(i, 2, 6) - 0.5f) * 0.16f;
+                const Coord2f fromTip = {(u - rootX - lean) * 2, 1 - stalkHeight - v};
                 const Stalk stalk = {i, heightFraction,
-                                     std::fabs(u - rootX - lean * heightFraction * heightFraction),
-                                     std::hypot((u - rootX - lean) * 2, v - (1 - stalkHeight))};
-                if (heightFraction < 1 && stalk.stemDistance < 0.017f * (1.1f - heightFraction))
+                                     std::fabs(u - rootX - lean * heightFraction * heightFraction), fromTip,
+                                     std::hypot(fromTip.x, fromTip.y)};
+                const f32 halfWidth = std::max(0.017f * (1.1f - heightFraction), params.minHalfWidth);
+                if (heightFraction < 1 && stalk.stemDistance < halfWidth)
                     pixel = params.leaf * (0.48f + 0.68f * heightFraction + 0.3f * HashFraction(i, 3, 6)),
                     pixel.a = 1;
                 if (const Color color = paintHead(stalk); color.a > 0) pixel = color;
@@ -443,12 +447,16 @@ HeadPainter MakeFlowers(const std::vector<Color> & petals) {
     };
 }
 
-// Cotton grass: wool at the end of every n-th stalk.
+// Cotton grass: wool at the end of every n-th stalk, in drooping tufts that are lit from above.
 HeadPainter MakeWool(const Color & color, u32 interval) {
     return [=](const Stalk & stalk) {
-        const f32 size = 0.06f + 0.04f * HashFraction(stalk.index, 1, 10);
-        if (stalk.index % interval || stalk.tipDistance > size) return Color{0, 0, 0, 0};
-        Color pixel = color * Mix(1, 0.72f, stalk.tipDistance / size);
+        constexpr f32 TUFTS_PER_RADIAN = 1.6f;
+        const f32 size = 0.07f + 0.04f * HashFraction(stalk.index, 1, 10),
+                  angle = std::atan2(stalk.fromTip.x, stalk.fromTip.y) + 3.1415927f;
+        const f32 tuft = HashFraction(stalk.index, static_cast<u32>(angle * TUFTS_PER_RADIAN), 11),
+                  radius = size * (0.6f + 0.5f * tuft - 0.25f * stalk.fromTip.y / size);
+        if (stalk.index % interval || stalk.tipDistance > radius) return Color{0, 0, 0, 0};
+        Color pixel = color * (0.74f + 0.3f * stalk.fromTip.y / size + 0.16f * tuft);
         pixel.a = 1;
         return pixel;
     };
@@ -484,10 +492,13 @@ void WritePlantModels() {
         PROP_REEDS, {.cards = 3, .width = 42, .height = 46, .radius = 9},
         PaintStalks({.leaf = {0.44f, 0.46f, 0.22f}, .minHeight = 0.55f, .sideDrop = 0.25f, .lean = 0.08f},
                     MakeSpikes({0.34f, 0.21f, 0.11f}, 4, 0.76f, 0.012f)));
-    WriteGroundCover(
-        PROP_COTTON, {.cards = 3, .width = 34, .height = 18, .radius = 18},
-        PaintStalks({.leaf = {0.42f, 0.42f, 0.20f}, .minHeight = 0.5f, .sideDrop = 0.45f, .lean = 0.2f},
-                    MakeWool({0.80f, 0.79f, 0.72f}, 4)));
+    WriteGroundCover(PROP_COTTON, {.cards = 3, .width = 34, .height = 18, .radius = 18},
+                     PaintStalks({.leaf = {0.42f, 0.42f, 0.20f},
+                                  .minHeight = 0.5f,
+                                  .sideDrop = 0.45f,
+                                  .lean = 0.2f,
+                                  .minHalfWidth = 0.011f},
+                                 MakeWool({0.90f, 0.89f, 0.82f}, 4)));
     WriteGroundCover(
         PROP_HEATHER, {.cards = 7, .width = 19, .height = 15, .radius = 22},
         PaintStalks({.leaf = {0.29f, 0.28f, 0.16f}, .minHeight = 0.35f, .sideDrop = 0.55f, .lean = 0.24f},
