@@ -330,6 +330,9 @@ Color LandColor(f32 x, f32 y, f32 (*heightAt)(f32 x, f32 y), f32 step) {
     return LandLight(ground, normal) * Mix(1.0f, 0.8f, SmoothStep(300, 900, distance));
 }
 
+// Haze makes distant things look large.
+constexpr Color HAZE = {0.15f, 0.13f, 0.20f};
+
 constexpr f32 LAND_END = 3600;        // the mountain panorama begins here
 Coord2f LandPosition(f32 u, f32 v) {  // u: around the terrace, v: outwards
     const f32 distance = 236 * std::pow(LAND_END / 236, v), angle = u * TWO_PI;
@@ -403,7 +406,6 @@ Color Panorama::ColorAt(f32 u, f32 v) const {
                              : Mix(nextRidge[-1].distance, nextRidge->distance,
                                    (slope - nextRidge[-1].slope) / (nextRidge->slope - nextRidge[-1].slope));
     const Coord2f point = PointAt(u, distance);
-    constexpr Color HAZE = {0.15f, 0.13f, 0.20f};
     return Mix(LandColor(point.x, point.y, HeightAt, 14), HAZE,
                0.45f * SmoothStep(LAND_END, MAX_DISTANCE, distance));
 }
@@ -590,7 +592,8 @@ Mesh MakeCastle() {
     params.painter = [](const SurfacePoint & point) {
         const bool isRoof = point.normal.z < -0.25f && point.normal.z > -0.97f;
         LayerColors colors = isRoof ? CastleRoofColors(point) : CastleWallColors(point);
-        colors.base = Mix(colors.base, Color{0.17f, 0.14f, 0.15f}, 0.16f);  // atmospheric haze
+        // denser above the water
+        colors.base = Mix(colors.base, HAZE, Mix(0.62f, 0.42f, SmoothStep(0, 160, -point.position.z)));
         return colors;
     };
     Mesh castle = MeshMake(triangleMesh, params);
@@ -642,8 +645,8 @@ Mesh MakeIsland() {
         const Color ground =
             Mix(Color{0.10f, 0.13f, 0.10f}, Color{0.20f, 0.19f, 0.21f},
                 SmoothStep(0.08f, 0.3f, steepness + 0.3f * (FractalNoise(u, v, 16, 3, 4) - 0.5f)));
-        return Mix(LandLight(ground, normal.z > 0 ? normal * -1.0f : normal), {0.16f, 0.11f, 0.12f}, 0.3f) *
-               (1 - 0.5f * wetness);  // atmospheric haze
+        return Mix(LandLight(ground, normal.z > 0 ? normal * -1.0f : normal) * (1 - 0.5f * wetness), HAZE,
+                   0.55f);
     });
     return island;
 }
@@ -686,11 +689,11 @@ void WriteLandscape() {
     model.Write();
 }
 
-// The lake reflects the evening sky.
 enum LakeDetail {
     SIMPLE,
-    DETAILED
+    DETAILED  // with moving ripples
 };
+// The reflection of the evening sky is painted.
 void WriteLake(u32 fileId, LakeDetail detail) {
     ModelFile model(fileId);
     Mesh lake = MeshGrid(24, 4, [](f32 u, f32 v) {
