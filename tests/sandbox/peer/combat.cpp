@@ -1181,6 +1181,9 @@ TEST(ServerCombat, NewPlayerSurvivesFirstFights) {
                      ms += REST_STEP_MS)
                     PassTime(game, REST_STEP_MS);
             }
+            // The first monsters can die before the last step of a combo.
+            if (usedSkills.size() < USED_SLOTS)
+                usedSkills.merge(FightWithFirstSkills(game, client, AddToughWolf(client, 100).id));
             EXPECT_EQ(usedSkills.size(), USED_SLOTS) << wilds << ' ' << profession;
         }
 }
