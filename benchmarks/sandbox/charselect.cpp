@@ -17,13 +17,14 @@ BENCH(CharSelect) {
     f64 seconds = 0;
     {
         UiCharModelRef figures[CHARACTERS];
+        UiCharSamples samples{UiCharSamples::OPAQUE};
         UiCharPortrait portraits[CHARACTERS];
         const HandleOwner<HGrModel> land = UiCharPortraitCreateBackground(PREGAME_REGION_FILES[0]);
         for (u32 i = 0; i < CHARACTERS; ++i) {
             figures[i] = std::make_shared<UiCharPreviewModel>();
             figures[i]->SetAppearance(CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, i + 1));
             figures[i]->EquipStarterItems(1, i);
-            portraits[i].Create({256, 256});
+            portraits[i].Create({128, 128}, &samples);
         }
         for (u32 image = 0; image < FRAMES; ++image) {
             const u64 start = HostCounter();
