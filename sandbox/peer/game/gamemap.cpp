@@ -6,8 +6,8 @@
 #include "engine/map/path/pathint.h"
 #include "engine/map/terrain/terrain.h"
 #include "qv/const/constmission.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/townprops.h"
-#include "sandbox/peer/game/mission/gamemission.h"
 #include "sandbox/peer/game/peergame.h"
 #include <algorithm>
 #include <cmath>

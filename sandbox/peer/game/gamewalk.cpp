@@ -1,7 +1,8 @@
 // Movement along paths. The agents themselves are moved by engine/agent, the same way here and in the clients.
 #include "base/rtl/time.h"
+#include "sandbox/content/maps/townprops.h"
 #include "sandbox/content/people/sequences.h"
-#include "sandbox/peer/game/people/gamepeople.h"
+#include "sandbox/peer/game/gameworld.h"
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -150,6 +151,27 @@ MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, cons
             if (GameIsPositionFree(instance, candidate, agent)) return candidate;
         }
     return center;
+}
+
+bool GameCanWandererStandAt(GameInstance & instance, const Coord2f & point) {
+    constexpr f32 MIN_DISTANCE = 45, MIN_PLAYER_DISTANCE = 180;
+    const u32 mapFile = GameGetMap(instance.key.map).file;
+    const auto isNear = [&](const Coord2f & other, f32 maxDistance) {
+        return std::hypot(other.x - point.x, other.y - point.y) < maxDistance;
+    };
+    const auto isNearTownPlace = [&](u32 townPlace) {
+        return isNear(TownGetPlace(mapFile, townPlace).point, MIN_DISTANCE);
+    };
+    const auto isNearPlayer = [&](const auto & idAndAgent) {
+        return idAndAgent.second.player &&
+               isNear(GameGetPosition(instance, idAndAgent.second), MIN_PLAYER_DISTANCE);
+    };
+    const bool isDry = GameGetGroundZ(instance, point) <= 0,
+               isArrivalPoint = isNear(GameGetMap(instance.key.map).spawn, MIN_PLAYER_DISTANCE);
+    return isDry && !isArrivalPoint &&
+           std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACE_COUNT}), isNearTownPlace) &&
+           std::ranges::none_of(GameGetWorld(instance).agents, isNearPlayer) &&
+           GameIsPositionFree(instance, {point.x, point.y});
 }
 
 // --- ticks

@@ -1,6 +1,7 @@
 #include "sandbox/peer/game/gameworld.h"
 #include "engine/agent/agent.h"
 #include "engine/map/mapint.h"
+#include "qv/char/chcli.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/gdcli.h"
 #include "sandbox/peer/game/combat/gameskills.h"
@@ -151,4 +152,36 @@ void GameSendAgent(GamePlayer & player, const GameAgent & agent) {
             .value = 0.001f * static_cast<f32>(agent.downUntilMs - GameGetWorld(*player.instance).nowMs)});
     player.Send(CharAttackIntervalMsg{.agent = agent.id,
                                       .intervalSeconds = 0.001f * static_cast<f32>(agent.weapon.intervalMs)});
+}
+
+void GameSendFocus(GamePlayer & player, u32 agentId) {
+    constexpr u32 IS_CONTROLLED = 1;
+    player.Send(AgentServerEventMsg{.agent = agentId, .param = IS_CONTROLLED});
+}
+
+void GameSendUpdate(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, u32 value) {
+    instance.Broadcast(CharUpdateMsg{.kind = kind, .agent = agentId, .otherAgent = otherId, .value = value});
+}
+void GameSendUpdateFloat(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, f32 value) {
+    instance.Broadcast(
+        CharUpdateFloatMsg{.kind = kind, .agent = agentId, .otherAgent = otherId, .value = value});
+}
+void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
+    agent.status = status;
+    instance.Broadcast(CharStatusMsg{.agent = agent.id, .status = status});
+}
+
+bool GameAgent::IsDead() const { return status & CHAR_STATUS_DEAD; }
+
+bool GameIsFoe(const GameAgent & agent, const GameAgent & other) {
+    return other.type == GAME_AGENT_CHARACTER && !other.IsDead() && !other.isReturningToSpawn &&
+           other.team != agent.team && agent.team != GAME_TEAM_NEUTRAL && other.team != GAME_TEAM_NEUTRAL;
+}
+bool GameIsRealPlayer(const GameAgent & agent) { return agent.player && !agent.player->isBot; }
+bool GameIsMonster(const GameAgent & agent) {
+    return agent.team == GAME_TEAM_MONSTERS && !agent.player && !agent.isFollower;
+}
+f32 GameGetDistance(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
+    const Coord2f from = GameGetPosition(instance, agent), to = GameGetPosition(instance, other);
+    return std::hypot(to.x - from.x, to.y - from.y);
 }

@@ -5,9 +5,7 @@
 //     GameAgent & keeper = GameAddAgent(instance, GameMakeNpc(CLASS_TOWNSMAN, u"Dorrin Vail", {120, 80}));
 //     keeper.onTalk = [](GamePlayer & player, GameAgent & self) { player.Send(StorageOpen{...}); };
 //
-// An agent first walks into range of what it attacks, talks to, picks up or uses. Combat is simple: each attack
-// interval deals the weapon's damage, and the target fights back. Monsters attack players who come near, and return
-// to their spawn point when these escape. The dead respawn after a while. Skills: gameskills.h.
+// An agent first walks into range of what it attacks, talks to, picks up or uses. Fights: combat/gamefight.h.
 //
 // Times are milliseconds of the instance's own clock, which advances in ticks.
 #pragma once
@@ -220,6 +218,8 @@ f32 GameGetGroundZ(GameInstance & instance, const Coord2f & point);  // negative
 bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const GameAgent & agent = {});
 // The nearest free position around `center`, or `center` itself if there is none.
 MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, const GameAgent & agent = {});
+// For people who walk around. False in water, at the places of other townspeople, and close to players.
+bool GameCanWandererStandAt(GameInstance & instance, const Coord2f & point);
 void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & destination, f32 moveSpeed = 1,
                 u32 facingCode = 1);
 // Walks by `delta`, sliding along walls.
@@ -230,7 +230,7 @@ void GameTurnToward(GameInstance & instance, GameAgent & agent, const Coord2f & 
 void GameTeleport(GameInstance & instance, GameAgent & agent, const MapPos & point);
 void GameWalkTick(GameInstance & instance);
 
-// --- combat
+// --- states of agents
 
 constexpr u32 GAME_NO_OTHER = 0;  // no second agent is involved
 
@@ -241,9 +241,6 @@ void GameSendUpdateFloat(GameInstance & instance, u32 kind, u32 agentId, u32 oth
 bool GameIsFoe(const GameAgent & agent, const GameAgent & other);  // `other` can be attacked by `agent`
 bool GameIsRealPlayer(const GameAgent & agent);                    // neither a monster or NPC, nor a bot
 bool GameIsMonster(const GameAgent & agent);                       // excludes the second team of a match
-bool GameIsInCombat(GamePlayer & player);  // also shortly after it, and if only allies fight
-// The agent's player has not moved since arriving, and may still see the loading screen: monsters don't attack yet.
-bool GameHasSpawnProtection(GameInstance & instance, const GameAgent & agent);
 f32 GameGetDistance(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
 template <class Condition>
 GameAgent * GameFindNearestAgent(GameInstance & instance, const GameAgent & agent, f32 maxDistance,
@@ -260,40 +257,4 @@ GameAgent * GameFindNearestAgent(GameInstance & instance, const GameAgent & agen
     return nearest;
 }
 
-u32 GameMaxHealthAtLevel(u32 level);
-void GameSetMaxHealthAndEnergy(GameInstance & instance, GameAgent & agent, u32 maxHealth, u32 maxEnergy);
 void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status);  // CharStatus
-
-// damageFraction: of maxHealth; negative heals. sourceId: the agent that causes it, or 0.
-void GameDamageOrHeal(GameInstance & instance, GameAgent & target, f32 damageFraction, u32 sourceId = 0,
-                      u32 skill = 0);
-// Resolves an attack on impact. Returns false if it missed. weapon: as at the start of the attack.
-bool GameResolveAttack(GameInstance & instance, GameAgent & attacker, GameAgent & target,
-                       const GameWeapon & weapon, u32 bonusDamage = 0, u32 skill = 0);
-void GameSendMiss(GameInstance & instance, const GameAgent & attacker, const GameAgent & target);
-// Puts both agents into combat. Without other orders, the victim attacks the attacker, unless it is a player.
-void GameProvoke(GameInstance & instance, GameAgent & victim, GameAgent & attacker);
-using GameImpactProc = std::function<void(GameAgent & attacker, GameAgent & target)>;
-// Calls `onImpact` if both agents still exist then.
-void GameLaunchProjectile(GameInstance & instance, const GameAgent & attacker, const GameAgent & target,
-                          u32 projectileEffect, GameImpactProc onImpact);
-void GameKnockDown(GameInstance & instance, GameAgent & agent);
-void GameKill(GameInstance & instance, GameAgent & agent);
-void GameResurrect(GameInstance & instance, GameAgent & agent);
-
-// Players who are rewarded for a kill: near, active lately, and in a party that attacked the victim, if any did.
-std::vector<GamePlayer *> GameGetRewardedPlayers(GameInstance & instance, const GameAgent & victim);
-
-void GameHealthTick(GameInstance & instance, u32 elapsedMs);  // regeneration, and damage over time
-
-// --- orders
-
-std::vector<GameOrder> GameGetOrders(const GameAgent & agent);  // the current one, then those that follow it
-void GameSetOrders(GameAgent & agent, const std::vector<GameOrder> & orders);
-template <class Condition>
-void GameRemoveOrders(GameAgent & agent, Condition isRemoved) {
-    std::vector<GameOrder> orders = GameGetOrders(agent);
-    std::erase_if(orders, isRemoved);
-    GameSetOrders(agent, orders);
-}
-void GameOrderTick(GameInstance & instance);

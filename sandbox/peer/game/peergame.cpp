@@ -1,8 +1,12 @@
 #include "sandbox/peer/game/peergame.h"
+#include "base/rtl/str.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "qv/state/msg/comm.h"
+#include "qv/state/msg/mscli.h"
 #include "sandbox/content/maps/files.h"
-#include "sandbox/peer/game/guild/gameguild.h"
+#include "sandbox/peer/server/peer.h"
 #include <algorithm>
 
 const PeerTopic * const PEER_TOPICS[TOPICS] = {
@@ -10,6 +14,9 @@ const PeerTopic * const PEER_TOPICS[TOPICS] = {
     GAME_TOPICS(TOPIC)
 #undef TOPIC
 };
+// Chat lines and templates are stored by the client, so these topics have no server side.
+const PeerTopic PEER_CHAT = {};
+const PeerTopic PEER_ACCTCLITEMPLATE = {};
 
 static thread_local PeerGame * t_game;
 PeerGame * GetPeerGame() { return t_game; }
@@ -168,4 +175,50 @@ GamePlayer * PeerGame::FindPlayer(const std::u16string & name) {
             if (GameIsSameName(name, playerName)) return player;
         }
     return nullptr;
+}
+
+// --- travel
+
+void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & instanceKey, u32 arrivalPortalMap) {
+    const PeerTicket & ticket =
+        player.peer->AddTicket(*player.account, *player.character, instanceKey, arrivalPortalMap);
+    player.Send(MissionTravelMsg{.map = instanceKey.map,
+                                 .server = player.peer->GetAddress(),
+                                 .tokenA = ticket.tokenA,
+                                 .tokenB = ticket.tokenB});
+}
+void GameTravel(GamePlayer & player, const TravelRequest & target, u32 arrivalPortalMap) {
+    GameInstanceKey instanceKey;
+    const u32 refusal =
+        player.simulatedError
+            ? player.simulatedError
+            : player.peer->FindDestination(*player.account, *player.character, target, &instanceKey);
+    if (!refusal) return GameTravelToInstance(player, instanceKey, arrivalPortalMap);
+    player.isTravelling = false;
+    player.wasTravelRefused = true;
+    player.Send(MissionTravelMsg{.result = refusal, .map = target.map});
+}
+
+// --- texts
+
+bool GameIsSameName(const std::u16string & a, const std::u16string & b) {
+    const auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? c | 32 : c; };
+    return std::ranges::equal(a, b, {}, lower, lower);
+}
+
+void GameSendNotice(GamePlayer & player, ChatChannel channel, const CodedChar * text) {
+    ChatNoticeMsg msg = {.channel = channel};
+    GameCopyText(msg.text, text);
+    player.Send(msg);
+}
+
+constexpr u32 MAX_TEXT_CHARS = CHAT_NOTICE_CHARS / 2;  // some characters take two words in coded texts
+void GameSendSystemText(GamePlayer & player, const std::u16string & text) {
+    GameSendNotice(player, CHAT_NOTICE,
+                   TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.substr(0, MAX_TEXT_CHARS - 1).c_str()}}));
+}
+void GameSendSystemText(GamePlayer & player, const std::string & text) {
+    char16_t wide[MAX_TEXT_CHARS];
+    StrFromUtf8(wide, text.c_str(), ArrayLength(wide));
+    GameSendSystemText(player, std::u16string(wide));
 }

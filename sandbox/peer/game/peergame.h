@@ -33,6 +33,7 @@ struct GameAgent;
 struct GamePlayer;
 struct GameInstance;
 struct LoginSession;
+enum ChatChannel : u32;
 
 using LoginHandler = PeerHandler<LoginSession>;
 using GameHandler = PeerHandler<GamePlayer>;
@@ -207,6 +208,9 @@ TravelRequest GameMakeTravelRequest(u32 map, u32 district = 0);  // to a distric
 void GameTravel(GamePlayer & player, const TravelRequest & target, u32 arrivalPortalMap = 0);
 void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & instanceKey, u32 arrivalPortalMap = 0);
 
+bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // ignores case
+
+void GameSendNotice(GamePlayer & player, ChatChannel channel, const CodedChar * text);
 // Shows a line in the player's chat.
 void GameSendSystemText(GamePlayer & player, const std::string & text);
 void GameSendSystemText(GamePlayer & player, const std::u16string & text);

@@ -3,8 +3,8 @@
 #include "net/gamelib/gmname.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/mission/mscli.h"
+#include "sandbox/peer/game/chat/gamefriends.h"
 #include "sandbox/peer/game/item/gameitems.h"
-#include "sandbox/peer/game/people/gamepeople.h"
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
 

@@ -5,6 +5,7 @@
 #include "qv/char/chclimove.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/combat/gamefight.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/logcapture.h"
 #include "testlib/topicharness.h"

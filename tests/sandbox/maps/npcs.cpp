@@ -1,6 +1,7 @@
 // NPCs and monsters on the real maps: they are reachable, visible and distributed sensibly.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/party/gameparty.h"
 #include "tests/sandbox/peer/testplayer.h"
 
 // Includes wanderers, which walk anywhere, and the players that the server simulates.

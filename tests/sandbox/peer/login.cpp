@@ -8,6 +8,7 @@
 #include "qv/state/msg/msclicreate.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/people/files.h"
+#include "sandbox/peer/game/combat/gamefight.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/guild/gameguild.h"
 #include "sandbox/peer/game/item/gameitems.h"

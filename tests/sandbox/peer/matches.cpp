@@ -10,6 +10,7 @@
 #include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/match/gamematch.h"
 #include "sandbox/peer/game/mission/gamemission.h"
+#include "sandbox/peer/game/party/gameparty.h"
 #include "testpartymember.h"
 
 static constexpr u32 TOWN = 5, ARENA = 7, TIDETURN = 25;

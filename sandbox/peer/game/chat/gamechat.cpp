@@ -2,40 +2,12 @@
 #include "base/rtl/str.h"
 #include "qv/comm/comm.h"
 #include "qv/state/msg/comm.h"
-#include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/guild/gameguild.h"
 #include "sandbox/peer/game/party/gameparty.h"
-#include "sandbox/peer/game/people/gamepeople.h"
 #include <algorithm>
 
 constexpr TextId TEXT_WHISPER_SENT{27302};    // %str1% receiver, %str2% text
 constexpr TextId TEXT_PLAYER_OFFLINE{27303};  // %str1% name
-
-static void SendNotice(GamePlayer & player, ChatChannel channel, const CodedChar * text) {
-    ChatNoticeMsg msg = {.channel = channel};
-    GameCopyText(msg.text, text);
-    player.Send(msg);
-}
-
-constexpr u32 MAX_TEXT_CHARS = CHAT_NOTICE_CHARS / 2;  // some characters take two words in coded texts
-void GameSendSystemText(GamePlayer & player, const std::u16string & text) {
-    SendNotice(player, CHAT_NOTICE,
-               TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.substr(0, MAX_TEXT_CHARS - 1).c_str()}}));
-}
-void GameSendSystemText(GamePlayer & player, const std::string & text) {
-    char16_t wide[MAX_TEXT_CHARS];
-    StrFromUtf8(wide, text.c_str(), ArrayLength(wide));
-    GameSendSystemText(player, std::u16string(wide));
-}
-
-void GameSendRefusal(GamePlayer & player, GameRefusal reason, const CodedChar * heroName) {
-    constexpr u32 FIRST_REFUSAL_TEXT = 27309;  // texts, in the order of GameRefusal
-    constexpr TextId TEXT_SAYS{1864};          // %str1%: %str2%
-    if (reason <= REFUSED_SILENTLY) return;
-    const CodedChar * const text = TextEncode(TextId{FIRST_REFUSAL_TEXT + reason});
-    SendNotice(player, CHAT_ERROR,
-               heroName ? TextEncode(TEXT_SAYS, {{TEXT_CODED1, heroName}, {TEXT_CODED2, text}}) : text);
-}
 
 // --- channels
 
@@ -93,7 +65,8 @@ static void SendWhisper(GamePlayer & player, const char16_t * text) {  // "name,
     GamePlayer * const receiver = foundPlayer && !foundPlayer->isBot ? foundPlayer : nullptr;
     const std::u16string botName = receiver ? u"" : GameFindBotName(name);
     if (!receiver && botName.empty())
-        return SendNotice(player, CHAT_WARNING, TextEncode(TEXT_PLAYER_OFFLINE, {{TEXT_STR1, name.c_str()}}));
+        return GameSendNotice(player, CHAT_WARNING,
+                              TextEncode(TEXT_PLAYER_OFFLINE, {{TEXT_STR1, name.c_str()}}));
     const auto sendLine = [](GamePlayer & recipient, const std::u16string & senderName,
                              const char16_t * line) {
         ChatNamedMsg msg = {.channel = CHAT_WHISPER};
@@ -103,8 +76,9 @@ static void SendWhisper(GamePlayer & player, const char16_t * text) {  // "name,
     };
     if (receiver) sendLine(*receiver, player.character->name, comma + 1);
     const std::u16string & receiverName = receiver ? receiver->character->name : botName;
-    SendNotice(player, CHAT_WHISPER,
-               TextEncode(TEXT_WHISPER_SENT, {{TEXT_STR1, receiverName.c_str()}, {TEXT_STR2, comma + 1}}));
+    GameSendNotice(
+        player, CHAT_WHISPER,
+        TextEncode(TEXT_WHISPER_SENT, {{TEXT_STR1, receiverName.c_str()}, {TEXT_STR2, comma + 1}}));
     if (GameIsIgnored(player, receiverName, receiver ? receiver->account : nullptr))
         return GameSendSystemText(player,
                                   u"You are ignoring " + receiverName + u": you will not see any reply.");

@@ -4,7 +4,6 @@
 #include "qv/state/msg/friend.h"
 #include "sandbox/peer/game/guild/gameguild.h"
 #include "sandbox/peer/game/party/gameparty.h"
-#include "sandbox/peer/game/people/gamepeople.h"
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
 

@@ -4,8 +4,8 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliskill.h"
 #include "sandbox/peer/game/combat/gameskills.h"
+#include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/hero/gamefollow.h"
-#include "sandbox/peer/game/hero/gamehero.h"
 #include "sandbox/peer/game/match/gamematch.h"
 #include <algorithm>
 #include <cmath>

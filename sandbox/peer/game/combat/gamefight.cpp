@@ -1,10 +1,9 @@
-// Combat: hits, damage, death and resurrection.
+#include "sandbox/peer/game/combat/gamefight.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclimap.h"
 #include "sandbox/peer/game/combat/gameskills.h"
-#include "sandbox/peer/game/gameworld.h"
 #include "sandbox/peer/game/hero/gamefollow.h"
 #include "sandbox/peer/game/hero/gamehero.h"
 #include "sandbox/peer/game/match/gamematch.h"
@@ -25,29 +24,6 @@ struct AttackLog {  // both maps: by the agent that was attacked
 };
 
 }  // namespace
-
-bool GameAgent::IsDead() const { return status & CHAR_STATUS_DEAD; }
-
-void GameSendUpdate(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, u32 value) {
-    instance.Broadcast(CharUpdateMsg{.kind = kind, .agent = agentId, .otherAgent = otherId, .value = value});
-}
-void GameSendUpdateFloat(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, f32 value) {
-    instance.Broadcast(
-        CharUpdateFloatMsg{.kind = kind, .agent = agentId, .otherAgent = otherId, .value = value});
-}
-
-bool GameIsFoe(const GameAgent & agent, const GameAgent & other) {
-    return other.type == GAME_AGENT_CHARACTER && !other.IsDead() && !other.isReturningToSpawn &&
-           other.team != agent.team && agent.team != GAME_TEAM_NEUTRAL && other.team != GAME_TEAM_NEUTRAL;
-}
-bool GameIsRealPlayer(const GameAgent & agent) { return agent.player && !agent.player->isBot; }
-bool GameIsMonster(const GameAgent & agent) {
-    return agent.team == GAME_TEAM_MONSTERS && !agent.player && !agent.isFollower;
-}
-f32 GameGetDistance(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
-    const Coord2f from = GameGetPosition(instance, agent), to = GameGetPosition(instance, other);
-    return std::hypot(to.x - from.x, to.y - from.y);
-}
 
 // --- health
 
@@ -81,11 +57,6 @@ void GameSetMaxHealthAndEnergy(GameInstance & instance, GameAgent & agent, u32 m
     ChangeMaxStat(&agent.energy, &agent.maxEnergy, maxEnergy, &agent.deferredEnergyLoss);
     GameSendUpdate(instance, CHAR_UPDATE_MAX_ENERGY, agent.id, GAME_NO_OTHER, maxEnergy);
     GameSendEnergyRate(instance, agent);
-}
-
-void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
-    agent.status = status;
-    instance.Broadcast(CharStatusMsg{.agent = agent.id, .status = status});
 }
 
 void GameSendMiss(GameInstance & instance, const GameAgent & attacker, const GameAgent & target) {

@@ -2,8 +2,8 @@
 #include "qv/const/consteffect.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/combat/gameskills.h"
+#include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/hero/gamefollow.h"
-#include "sandbox/peer/game/hero/gamehero.h"
 #include "sandbox/peer/game/party/gameparty.h"
 #include <algorithm>
 #include <cmath>

@@ -7,8 +7,8 @@
 #pragma once
 #include "qv/char/chcliskill.h"
 #include "qv/const/constskill.h"
+#include "sandbox/peer/game/combat/gamefight.h"
 #include "sandbox/peer/game/gamerefusal.h"
-#include "sandbox/peer/game/gameworld.h"
 #include <algorithm>
 
 enum GameEffect : u32 {  // rows of ConstEffectGet
@@ -108,6 +108,13 @@ void GameEndEnemyBuffs(GameInstance & instance, const GameAgent & agent);  // th
 
 // --- skills of players
 
+void GameSendProfessions(GamePlayer & viewer, const GameAgent & agent);
+enum GameChangeOrigin : u32 {
+    GAME_CHANGE_BY_SERVER,
+    GAME_CHANGE_BY_CLIENT,  // the client expects an answer
+};
+void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar,
+                      GameChangeOrigin origin = GAME_CHANGE_BY_SERVER);
 void GameSetSkillSlot(GamePlayer & player, u32 slot, u32 skill);  // on the player's own bar
 // Removes skills of professions that the player, or the hero, no longer has.
 void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId);

@@ -2,6 +2,7 @@
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclistat.h"
+#include "sandbox/peer/game/combat/gamefight.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/hero/gamefollow.h"
 #include "sandbox/peer/game/hero/gamehero.h"

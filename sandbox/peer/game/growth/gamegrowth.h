@@ -9,6 +9,8 @@ void GameGainExperience(GamePlayer & player, u32 amount);
 // Also shows the reward on the screen.
 void GameGiveReward(GamePlayer & player, const std::u16string & reason, u32 experience, u32 gold);
 
+void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u32 experience);
+
 // Points of a CharStat that also has a total: skill points, reward points and faction points.
 u32 GameGetSpentPoints(const GamePlayer & player, u32 stat);
 u32 GameGetAvailablePoints(const GamePlayer & player, u32 stat);
@@ -34,6 +36,9 @@ struct GameAttributes {  // the ranks of a player or a hero
     void Load(const std::string & savedData);
 };
 void GameSendAttributes(GamePlayer & player);  // call it after a new level or profession
+void GameSendHeroAttributes(GamePlayer & player, u32 heroId);
+// Returns null for agents that belong to no player. Their ranks depend on their level.
+const GameAttributes * GameFindAttributes(const GameAgent & agent);
 
 // Unlocks are shared by all characters of the account. kind: UnlockKind.
 bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 unlockId);
@@ -52,3 +57,13 @@ enum GameTitle : u32 {  // rows of ConstTitleGetName
 };
 void GameGainTitlePoints(GamePlayer & player, GameTitle title, u32 points);
 u32 GameGetTitleRank(const GamePlayer & player, u32 title);  // for skills that depend on a title
+
+// --- progress on the world map
+
+bool GameCanChooseHardMode(const GamePlayer & player);  // from the highest level on
+enum GameMissionMode : u32 {
+    GAME_NORMAL_MODE,
+    GAME_HARD_MODE
+};
+void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, GameMissionMode mode = GAME_NORMAL_MODE);
+void GameReachLandmark(GamePlayer & player, u32 map);  // marks it on the world map

@@ -3,6 +3,7 @@
 #include "qv/char/chclistat.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcliprogress.h"
+#include "sandbox/peer/game/combat/gamefight.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/mission/gamemission.h"
 #include <algorithm>

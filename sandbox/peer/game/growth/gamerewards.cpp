@@ -3,7 +3,6 @@
 #include "qv/state/msg/chclireward.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/item/gameitems.h"
-#include "sandbox/peer/game/mission/gamemission.h"
 #include <cstdlib>
 
 static const CodedChar * EncodePlain(const char16_t * text) {

@@ -9,7 +9,6 @@
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/hero/gamefollow.h"
 #include "sandbox/peer/game/hero/gamehero.h"
-#include "sandbox/peer/game/people/gamepeople.h"
 #include "sandbox/peer/server/peeraccount.h"
 
 static constexpr char SAVE_KEY_UNLOCKS[] = "unlocked";  // entries such as "s17 h3 "

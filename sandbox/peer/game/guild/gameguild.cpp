@@ -6,11 +6,6 @@
 #include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
 
-bool GameIsSameName(const std::u16string & a, const std::u16string & b) {
-    const auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? c | 32 : c; };
-    return std::ranges::equal(a, b, {}, lower, lower);
-}
-
 template <class List, class Predicate>
 static auto * FindIn(List & list, Predicate isMatch) {  // returns null if there is none
     const auto found = std::ranges::find_if(list, isMatch);

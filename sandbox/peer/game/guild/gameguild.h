@@ -114,8 +114,6 @@ constexpr const char16_t *GAME_BOT_GUILD = u"Ash and Cinder", *GAME_BOT_GUILD_LE
 void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts);
 void GameSaveGuilds(PeerGame & game, PeerAccounts & accounts);
 
-bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // ignores case
-
 // --- queries
 
 bool GameHasGuild(const GamePlayer & player);

@@ -15,7 +15,6 @@
 #include "sandbox/peer/game/match/gamematch.h"
 #include "sandbox/peer/game/merchant/gamevendor.h"
 #include "sandbox/peer/game/party/gameparty.h"
-#include "sandbox/peer/game/people/gamepeople.h"
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
 #include <cstring>

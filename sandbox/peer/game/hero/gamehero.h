@@ -25,8 +25,6 @@ void GameGainHero(GamePlayer & player, u32 heroId);       // adds the hero to th
 const CodedChar * GameGetHeroName(GamePlayer & player, u32 heroId);
 GameSkillBar & GameGetHeroSkillBar(GamePlayer & player, u32 heroId);
 GameAttributes & GameGetHeroAttributes(GamePlayer & player, u32 heroId);
-// Returns null for agents that belong to no player. Their ranks depend on their level.
-const GameAttributes * GameFindAttributes(const GameAgent & agent);
 void GameSetHeroSecondary(GamePlayer & player, u32 heroId, u32 profession);
 GameProfessions GameGetProfessions(GamePlayer & player, const GameCharRef & charRef);
 
@@ -38,12 +36,3 @@ void GameLevelUpHeroes(GamePlayer & player);  // to the player's level
 void GameUpdatePet(GamePlayer & player, const GameCharRef & charRef);
 // From the player's level, and the attributes of the pets' owners.
 void GameUpdatePetStats(GamePlayer & player);
-void GameSendHeroAttributes(GamePlayer & player, u32 heroId);            // gameattributes.cpp
-void GameSendProfessions(GamePlayer & viewer, const GameAgent & agent);  // gamelearning.cpp
-enum GameChangeOrigin : u32 {
-    GAME_CHANGE_BY_SERVER,
-    GAME_CHANGE_BY_CLIENT,  // the client expects an answer
-};
-// gameskillbar.cpp
-void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar,
-                      GameChangeOrigin origin = GAME_CHANGE_BY_SERVER);

@@ -3,7 +3,7 @@
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/combat/gameskills.h"
-#include "sandbox/peer/game/hero/gamehero.h"
+#include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/item/gameitems.h"
 #include <algorithm>
 

@@ -9,6 +9,7 @@
 #include "qv/state/msg/itcli.h"
 #include "sandbox/content/books/files.h"
 #include "sandbox/content/items/files.h"
+#include "sandbox/peer/game/combat/gamefight.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/party/gameparty.h"
 #include <cstdio>

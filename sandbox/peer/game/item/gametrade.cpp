@@ -1,8 +1,8 @@
 // Trades between players. Bots trade, too: they make an offer, change it once, and accept any offer.
 #include "qv/state/msg/trdcli.h"
+#include "sandbox/peer/game/chat/gamefriends.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/item/gameitems.h"
-#include "sandbox/peer/game/people/gamepeople.h"
 #include <algorithm>
 
 namespace {

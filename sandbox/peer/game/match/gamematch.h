@@ -36,8 +36,6 @@ struct GameMatch {
 };
 // From then on, nobody attacks, takes damage or is resurrected.
 bool GameHasMatchEnded(GameInstance & instance);
-// If the party is too large, returns false and informs its leader.
-bool GameCheckMatchPartySize(GameParty & party);
 void GameBeginMatch(GameInstance & instance, u32 opponentCount);  // 0: two teams of bots
 constexpr u32 GAME_DEMO_MATCH_DISTRICT = 1000;                    // of the bots' match
 void GameUpdateObserver(GamePlayer & player);  // gives an observer another agent to follow if necessary

@@ -5,6 +5,7 @@
 #include "qv/state/msg/msclistatus.h"
 #include "qv/state/msg/pycli.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/combat/gamefight.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/match/gamematch.h"
 #include "sandbox/peer/game/party/gameparty.h"

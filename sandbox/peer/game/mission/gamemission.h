@@ -10,7 +10,6 @@
 struct GameMissionMaps {
     u32 outpost, missionMap;
 };
-constexpr u32 GAME_BREAKWATER_OUTPOST = 22, GAME_REEDGATE_CAMP = 60, GAME_REEDGATE_MISSION = 6;
 constexpr GameMissionMaps GAME_MISSIONS[] = {{GAME_BREAKWATER_OUTPOST, MAP_BREAKWATER},
                                              {GAME_REEDGATE_CAMP, GAME_REEDGATE_MISSION}};
 
@@ -31,14 +30,6 @@ void GameOnMissionDeath(GameInstance & instance, GameAgent & agent);
 
 bool GameIsGateClosed(GameInstance & instance);             // gamegadget.cpp
 void GameMoveGate(GameInstance & instance, bool isClosed);  // also moves its lever
-bool GameCanChooseHardMode(const GamePlayer & player);      // from the highest level on
-enum GameMissionMode : u32 {
-    GAME_NORMAL_MODE,
-    GAME_HARD_MODE
-};
-void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, GameMissionMode mode = GAME_NORMAL_MODE);
-void GameReachLandmark(GamePlayer & player, u32 map);  // marks it on the world map
 // The compass draws the active quest's star below the map's markers: hides those that would cover it, and shows all
 // others. Infinite: no star.
 void GameUncoverQuestTarget(GamePlayer & player, const Coord2f & target);
-void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u32 experience);

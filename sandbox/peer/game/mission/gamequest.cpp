@@ -9,6 +9,7 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliquest.h"
 #include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/combat/gamefight.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/mission/gamemission.h"

@@ -1,6 +1,7 @@
 // gameparty.h - the parties of an instance.
 #pragma once
 #include "qv/party/pycli.h"
+#include "sandbox/peer/game/chat/gamefriends.h"
 #include "sandbox/peer/game/people/gamepeople.h"
 #include <cmath>
 
@@ -114,6 +115,8 @@ u32 GameGetLastTravelId(PeerGame & game);  // GamePartyGroup::travelId of the la
 bool GameHasPartyWithMember(GameInstance & instance, const std::u16string & name);
 void GamePartyMerge(const GameParty & oldParty, GameParty & newParty);
 void GamePartyLeave(GamePlayer & player);  // permanently; players who lose their connection stay members
+// If the party is too large, returns false and informs its leader.
+bool GameCheckMatchPartySize(GameParty & party);
 // True when all members of all parties have arrived, or one has waited long enough. Missions and matches start then.
 bool GameIsPartyReadyToStart(GameInstance & instance);
 // Sends a reminder to members who are not ready. Returns an explanation for the leader; empty if everyone is ready.

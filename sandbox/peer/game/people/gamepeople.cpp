@@ -365,26 +365,6 @@ GameAgent GameMakeMonster(GameClass monsterClass, const Coord2f & point, u32 ext
     return agent;
 }
 
-bool GameCanWandererStandAt(GameInstance & instance, const Coord2f & point) {
-    constexpr f32 MIN_DISTANCE = 45, MIN_PLAYER_DISTANCE = 180;
-    const auto isNear = [&](const Coord2f & other, f32 maxDistance) {
-        return std::hypot(other.x - point.x, other.y - point.y) < maxDistance;
-    };
-    const auto isNearTownPlace = [&](u32 townPlace) {
-        return isNear(TownGetPlace(GetMapFile(instance), townPlace).point, MIN_DISTANCE);
-    };
-    const auto isNearPlayer = [&](const auto & idAndAgent) {
-        return idAndAgent.second.player &&
-               isNear(GameGetPosition(instance, idAndAgent.second), MIN_PLAYER_DISTANCE);
-    };
-    const bool isDry = GameGetGroundZ(instance, point) <= 0,
-               isArrivalPoint = isNear(GameGetMap(instance.key.map).spawn, MIN_PLAYER_DISTANCE);
-    return isDry && !isArrivalPoint &&
-           std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACE_COUNT}), isNearTownPlace) &&
-           std::ranges::none_of(GameGetWorld(instance).agents, isNearPlayer) &&
-           GameIsPositionFree(instance, {point.x, point.y});
-}
-
 // Returns a position near the arrival point. People ahead of arriving players must not be directly in front of them.
 static Coord2f FindWandererPosition(GameInstance & instance, u32 maxOffset, GameCrowdArea area) {
     constexpr u32 MAX_TRIES = 400;  // much of the area may be water

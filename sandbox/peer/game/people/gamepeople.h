@@ -37,22 +37,8 @@ GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass npcClas
                        const char16_t * jobTitle = u"");
 GameAgent GameMakeMonster(GameClass monsterClass, const Coord2f & point, u32 extraLevels = 0);
 
-// Finds bots by the names of friends, guild members, strangers and party leaders. Returns the correct spelling, or an
-// empty string.
-enum GameBotSearch : u32 {
-    GAME_ONLINE_BOTS,
-    GAME_ALL_BOTS
-};
-std::u16string GameFindBotName(const std::u16string & name, GameBotSearch search = GAME_ONLINE_BOTS);
-u32 GameGetFriendStatus(const GamePlayer & player);  // FriendStatus, as the player has selected it
-// Returns whether `player` ignores `other`.
-bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other);
-bool GameIsIgnored(const GamePlayer & player, const std::u16string & name, const PeerAccount * account);
-
 std::u16string GameGetAgentName(const GameAgent & agent);
 
-// For people who walk around. False in water, at the places of other townspeople, and close to players.
-bool GameCanWandererStandAt(GameInstance & instance, const Coord2f & point);
 void GamePopulate(GameInstance & instance);     // people who walk around in towns, monsters elsewhere
 void GameAddMonsters(GameInstance & instance);  // gamemonsters.cpp
 enum GameCrowdArea : u32 {

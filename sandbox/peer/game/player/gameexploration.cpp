@@ -4,6 +4,7 @@
 #include "qv/state/msg/chclimap.h"
 #include "sandbox/content/compass/files.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/mission/gamemission.h"
 #include "sandbox/peer/game/party/gameparty.h"
 #include <cmath>

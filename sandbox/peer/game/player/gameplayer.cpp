@@ -131,11 +131,6 @@ static void OnSendAgents(GamePlayer & player) {
         if (id != player.agentId) GameSendAgent(player, agent);
 }
 
-void GameSendFocus(GamePlayer & player, u32 agentId) {
-    constexpr u32 IS_CONTROLLED = 1;
-    player.Send(AgentServerEventMsg{.agent = agentId, .param = IS_CONTROLLED});
-}
-
 static void OnWorldSent(GamePlayer & player) {
     player.agentId ? GameSendFocus(player, player.agentId) : GameUpdateObserver(player);
 }

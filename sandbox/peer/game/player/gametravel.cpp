@@ -113,26 +113,6 @@ static void OnLeave(GamePlayer & player, const MissionLeave &) {
     if (player.peer) player.peer->RemoveTickets(*player.character);
 }
 
-void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & instanceKey, u32 arrivalPortalMap) {
-    const PeerTicket & ticket =
-        player.peer->AddTicket(*player.account, *player.character, instanceKey, arrivalPortalMap);
-    player.Send(MissionTravelMsg{.map = instanceKey.map,
-                                 .server = player.peer->GetAddress(),
-                                 .tokenA = ticket.tokenA,
-                                 .tokenB = ticket.tokenB});
-}
-void GameTravel(GamePlayer & player, const TravelRequest & target, u32 arrivalPortalMap) {
-    GameInstanceKey instanceKey;
-    const u32 refusal =
-        player.simulatedError
-            ? player.simulatedError
-            : player.peer->FindDestination(*player.account, *player.character, target, &instanceKey);
-    if (!refusal) return GameTravelToInstance(player, instanceKey, arrivalPortalMap);
-    player.isTravelling = false;
-    player.wasTravelRefused = true;
-    player.Send(MissionTravelMsg{.result = refusal, .map = target.map});
-}
-
 static void RunTravelCommand(GamePlayer & player, const std::string & arguments) {
     u32 map = 0, district = 0;
     sscanf(arguments.c_str(), "%u %u", &map, &district);

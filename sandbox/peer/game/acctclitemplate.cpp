@@ -1,3 +1,0 @@
-#include "sandbox/peer/game/peergame.h"
-
-const PeerTopic PEER_ACCTCLITEMPLATE = {};
