@@ -53,6 +53,28 @@ function(follow_branches TARGET FOLDER)
   endif()
 endfunction()
 
+# Converts the CSV files in each folder below FOLDER to rows for `#include <table/NAME.inc>` in the sources of TARGET.
+function(add_tables TARGET FOLDER)
+  file(GLOB tables CONFIGURE_DEPENDS LIST_DIRECTORIES true ${FOLDER}/*)
+  foreach(table ${tables})
+    file(GLOB rows CONFIGURE_DEPENDS ${table}/*.csv)
+    if(rows)
+      get_filename_component(name ${table} NAME)
+      set(output ${CMAKE_BINARY_DIR}/rows/table/${name}.inc)
+      add_custom_command(
+        OUTPUT ${output}
+        COMMAND table ${FOLDER}/${name} ${output}
+        DEPENDS table ${rows}
+        WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+        COMMENT "Reading the rows of ${name}"
+        VERBATIM)
+      target_sources(${TARGET} PRIVATE ${output})
+    endif()
+  endforeach()
+  file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/rows/table)
+  target_include_directories(${TARGET} PRIVATE ${CMAKE_BINARY_DIR}/rows)
+endfunction()
+
 file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/materials)
 set(libraries)
 foreach(layer ${LAYERS})

@@ -1,7 +1,7 @@
 // town.h - towns by the sea, described by a TownPlan. Defaults are those of Hollow Quay.
 //
 // A new town needs a plan in its own source file, its props in townprops.h, an id and a row each in files.h, a line in
-// maps.cpp, and in sandbox/peer/game NPCs (gametownspeople.cpp) and party members for hire (gameparty.cpp).
+// maps.cpp, and in sandbox/peer/game townspeople (people/gametownspeople.h), henchmen and strangers (party/*/all.csv).
 #pragma once
 #include "sandbox/content/maps/settle.h"
 #include "sandbox/content/maps/townprops.h"

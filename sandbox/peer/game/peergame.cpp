@@ -206,6 +206,12 @@ bool GameIsSameName(const std::u16string & a, const std::u16string & b) {
     return std::ranges::equal(a, b, {}, lower, lower);
 }
 
+std::string GameToUtf8(const char16_t * text) {
+    std::string utf8(StrUtf8Bytes(text), 0);
+    utf8.resize(StrToUtf8(utf8.data(), text, static_cast<u32>(utf8.size())));
+    return utf8;
+}
+
 void GameSendNotice(GamePlayer & player, ChatChannel channel, const CodedChar * text) {
     ChatNoticeMsg msg = {.channel = channel};
     GameCopyText(msg.text, text);

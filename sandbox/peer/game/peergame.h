@@ -208,6 +208,7 @@ TravelRequest GameMakeTravelRequest(u32 map, u32 district = 0);  // to a distric
 void GameTravel(GamePlayer & player, const TravelRequest & target, u32 arrivalPortalMap = 0);
 void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & instanceKey, u32 arrivalPortalMap = 0);
 
+std::string GameToUtf8(const char16_t * text);
 bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // ignores case
 
 void GameSendNotice(GamePlayer & player, ChatChannel channel, const CodedChar * text);

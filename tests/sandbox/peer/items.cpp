@@ -239,7 +239,7 @@ private:
 void ExpectFairExchange(const ItemTotals & oldTotals, const ItemTotals & newTotals, i64 gold) {
     i64 lostCount = 0, lostValue = 0;
     std::set<i64> gainedCounts;
-    for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
+    for (u32 def = 1; def < GameCountItemDefs(); ++def) {
         const auto count = [&](const ItemTotals & total) { return total.contains(def) ? total.at(def) : 0; };
         const i64 difference = count(newTotals) - count(oldTotals);
         if (difference > 0) gainedCounts.insert(difference);

@@ -87,12 +87,6 @@ static void SendWhisper(GamePlayer & player, const char16_t * text) {  // "name,
 
 // --- commands
 
-static std::string ToUtf8(const char16_t * text) {
-    std::string utf8(StrUtf8Bytes(text), 0);
-    utf8.resize(StrToUtf8(utf8.data(), text, static_cast<u32>(utf8.size())));
-    return utf8;
-}
-
 static void RunHelpCommand(GamePlayer & player, const std::string &) {
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameCommand & command : topic->commands) {
@@ -104,7 +98,7 @@ static void RunHelpCommand(GamePlayer & player, const std::string &) {
 }
 
 static void RunCommand(GamePlayer & player, const char16_t * text) {
-    const std::string commandLine = ToUtf8(text);
+    const std::string commandLine = GameToUtf8(text);
     const usize space = commandLine.find(' ');
     std::string name = commandLine.substr(0, space);
     constexpr char LOWER_CASE_BIT = 0x20;

@@ -36,7 +36,7 @@ static void OnMovePage(GamePlayer & player, const ItemMovePage & request) {
     GameItem * const book = FindBook(player, request.item, request.page, &pageDef);
     // The book's color has one bit per inserted page.
     if (!book || !(pageDef->flags & BOOK_PAGE_IS_REMOVABLE) || !(book->color >> request.page & 1)) return;
-    u32 candidateDef = GAME_ITEM_DEFS;
+    u32 candidateDef = GameCountItemDefs();
     while (--candidateDef && GameItemBookPageId(candidateDef) != pageDef->itemDef) {
     }
     if (!candidateDef) return;

@@ -1,9 +1,5 @@
 // Quests. New characters start with the first one of their town.
-//
-// QUEST_DATA lists all quests. The player must talk to an NPC or defeat monsters, then return to the giver for the
-// reward.
 #include "qv/char/chcli.h"
-#include "qv/char/chclistat.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
@@ -13,6 +9,7 @@
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/mission/gamemission.h"
+#include "sandbox/peer/game/mission/gamequestdata.h"
 #include "sandbox/peer/game/people/gamepeople.h"
 #include "sandbox/peer/game/people/gametalk.h"
 #include <algorithm>
@@ -22,117 +19,8 @@
 
 namespace {
 
-struct QuestData {
-    const char16_t * name;
-    const char16_t * category;
-    u32 flags;
-    const char16_t * giverName;
-    const char16_t * offerText;  // null: cannot be accepted from the giver
-    const char16_t * rewardText;
-    const char16_t * task;
-    const char16_t * description;
-    const char16_t * contactName;  // null: the quest is about monsters
-    const char16_t * contactText;
-    GameClass monsterClass;
-    const char * monsterName;  // in messages about the progress
-    u32 requiredCount;
-    u32 gold;
-    u32 experience;
-    u32 town = HOLLOW_QUAY;  // of the giver and the contact
-};
-// The first quests reach level 2. Clients then open the skills window, and skills can only be changed in towns.
-constexpr u32 FIRST_QUEST_EXPERIENCE = CharLevelGetExperience(2);
-constexpr QuestData QUEST_DATA[] = {
-    {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
-     u"Old Temmy Fenn", nullptr,
-     u"So you've met him. Now you know as much as we do. Here, buy yourself a warm meal.",
-     u"Find Bram Oddly, who tells stories on the market square.",
-     u"You have come to a town that the sea has forgotten. Old Temmy Fenn, at the well, says that one man "
-     u"here knows how the marsh got its lights. He tells the story to anyone who stands still long enough.",
-     u"Bram Oddly",
-     u"A lamplighter lost her way out there, and her lamps are still waiting for her. Tell Temmy I said so.",
-     CLASSES, "", 1, 60, FIRST_QUEST_EXPERIENCE},
-    {u"Teeth in the Reeds", u"Beyond the Gate", 0, u"Warden Holt",
-     u"The wolves come closer every night. Go through the gate and defeat three of them, and the town will "
-     u"reward you. Click a wolf to attack it. To use a skill, click it at the bottom of the screen, or press "
-     u"its key.",
-     u"I counted fewer howls tonight. Well done. Breakwater could use your help, too: you can travel there "
-     u"from your world map.",
-     u"Defeat wolves on Gannet Moor, beyond the gate.",
-     u"Warden Holt guards the western side of the gate. He has counted the howls for a week, and does not "
-     u"like the total. With three wolves fewer, he could sleep.",
-     nullptr, nullptr, CLASS_WOLF, "Wolves", 3, 120, 700},
-    {u"Thread for the Sailmaker", u"Beyond the Gate", 0, u"Harbour Master Quill",
-     u"No ships without sails, and no sails without thread. The spiders on the moor have plenty, but they "
-     u"won't give it away. Will you deal with two of them?",
-     u"Strong as rope, light as breath. When a ship comes, she'll have sails. If you'd rather fight people, "
-     u"travel to Tideturn Yard from your world map.",
-     u"Defeat spiders on Gannet Moor for their thread.",
-     u"Harbour Master Quill still orders new sails every spring, for the ships that will come back one day. "
-     u"The best thread is spun by the spiders on Gannet Moor, a little farther out than the first wolves.",
-     nullptr, nullptr, CLASS_SPIDER, "Spiders", 2, 90, 500},
-    {u"A Light for the Gate", u"Errands in Town", 0, u"Sanna Wick",
-     u"I have one lantern to spare, and it's for the wardens. Would you tell Ines Marrow at the gate that "
-     u"it's ready?",
-     u"Thank you. Only forty more to light.",
-     u"Tell Warden Ines Marrow at the gate that her lantern is ready.",
-     u"Every evening, Sanna Wick lights all the lanterns in town by herself. She has no time to walk to the "
-     u"gate and back.",
-     u"Warden Ines Marrow", u"At last! It's hard to guard what you can't see.", CLASSES, "", 1, 40, 150},
-    {u"Up the Stair", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
-     u"Grandmother Issa", nullptr,
-     u"Still wet, and the size of a thumb. She keeps her word. Here, for climbing all those steps.",
-     u"Fetch a piece of amber from Netmaker Alba on the quay.",
-     u"You have come to a town that is mostly stairs. Grandmother Issa, at the well on the highest terrace, "
-     u"is waiting for a piece of amber from the nets. Netmaker Alba has it, down on the quay, where you "
-     u"stepped ashore.",
-     u"Netmaker Alba",
-     u"For Issa? Here. She's at the well, at the top of the stair. Everything is at the top of the stair.",
-     CLASSES, "", 1, 60, FIRST_QUEST_EXPERIENCE, AMBER_STAIR},
-    {u"Thinner Each Year", u"Beyond the Gate", 0, u"Warden Rasco",
-     u"No caravan will cross the fells while the wolves are this hungry. Take the road behind me and defeat "
-     u"three of them, and the town will reward you. Click a wolf to attack it. To use a skill, click it at "
-     u"the bottom of the screen, or press its key.",
-     u"Three fewer. Tomorrow someone will try the road, and blame me for the rest. Breakwater, in the north, "
-     u"could use your help, too: take the Long Ship to Hollow Quay from your world map, then travel on.",
-     u"Defeat wolves in the Sedge Fells, behind the town.",
-     u"Warden Rasco guards the upper end of Amber Stair, where the road to the Sedge Fells begins. The "
-     u"wolves there have had a bad year, and make up for it with carters.",
-     nullptr, nullptr, CLASS_WOLF, "Wolves", 3, 120, 700, AMBER_STAIR},
-    {u"The Fourth Line", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
-     u"Old Ossin", nullptr,
-     u"\"And mind the step!\" Of course. It's open, I can hear it from here. Take this, for your ears.",
-     u"Ask Singer Maelis for the fourth line of Ossin's song.",
-     u"You have come to an island where doors only open for a song. Old Ossin, at the well, has "
-     u"forgotten the last line of his, and is locked out. Singer Maelis, on the way from the quay to the "
-     u"green, knows every song in the village.",
-     u"Singer Maelis",
-     u"Ossin again? The fourth line is \"and mind the step\". Sing it to him. He's at the well, on the "
-     u"green.",
-     CLASSES, "", 1, 60, FIRST_QUEST_EXPERIENCE, CURLEW_SOUND},
-    {u"Out of Tune", u"Beyond the Gate", 0, u"Warden Tamsin Rook",
-     u"The wolves on the downs howl out of tune, and the stones are starting to copy them. Take the road "
-     u"behind me and defeat three, and the village will reward you. Click a wolf to attack it. To use a "
-     u"skill, click it at the bottom of the screen, or press its key.",
-     u"Listen. That's nearly a chord. Well done. Breakwater could use your help, too: you can travel there "
-     u"from your world map.",
-     u"Defeat wolves on Humming Downs, behind the village.",
-     u"Warden Tamsin Rook guards the road to Humming Downs. She has a good ear, and has not slept since the "
-     u"wolves came.",
-     nullptr, nullptr, CLASS_WOLF, "Wolves", 3, 120, 700, CURLEW_SOUND},
-};
 constexpr u32 FIRST_QUEST_ID = 101;
 constexpr u32 QUEST_COUNT = ArrayLength(QUEST_DATA), NO_QUEST = QUEST_COUNT;
-
-struct FirstQuest {  // of characters who begin in this town
-    u32 town;
-    u32 quest, nextQuest;
-    const char16_t * nextQuestHint;  // follows the reward text while the next quest is offered
-};
-constexpr FirstQuest FIRST_QUESTS[] = {
-    {HOLLOW_QUAY, 0, 1, u" Warden Holt at the gate has work for you, if wolves don't frighten you."},
-    {AMBER_STAIR, 4, 5, u" Warden Rasco, behind me, has work for someone who doesn't mind wolves."},
-    {CURLEW_SOUND, 6, 7, u" Warden Tamsin Rook, at the road to the downs, has work for you, too."}};
 
 struct QuestState {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
@@ -149,7 +37,7 @@ constexpr Coord2f NO_POSITION = {INFINITY, INFINITY};
 
 static QuestState & GetQuests(GamePlayer & player) { return player.states.Get<QuestState>(); }
 static u32 GetFirstQuest(const GamePlayer & player) {
-    const auto found = std::ranges::find(FIRST_QUESTS, player.instance->key.map, &FirstQuest::town);
+    const auto found = std::ranges::find(FIRST_QUESTS, player.instance->key.map, &GameFirstQuest::town);
     return (found == std::end(FIRST_QUESTS) ? FIRST_QUESTS : found)->quest;
 }
 static bool IsQuestDone(const QuestState & quests, u32 questIndex) {
@@ -213,15 +101,12 @@ static const CodedChar * EncodePlain(const std::u16string & text) {
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}});
 }
 
-static std::string ToUtf8(const char16_t * text) {  // only for ASCII texts
-    return {text, text + std::char_traits<char16_t>::length(text)};
-}
 static void ShowFinalDialog(GamePlayer & player, const GameAgent & speaker, const std::u16string & text) {
-    GameShowDialog(player, speaker, ToUtf8(text.c_str()), {{DIALOG_BYE, "Farewell."}});
+    GameShowDialog(player, speaker, GameToUtf8(text.c_str()), {{DIALOG_BYE, "Farewell."}});
 }
 
 // Returns the position of the nearest living monster that counts for the quest.
-static Coord2f FindNearestMonster(GamePlayer & player, const QuestData & quest) {
+static Coord2f FindNearestMonster(GamePlayer & player, const GameQuestData & quest) {
     GameInstance & instance = *player.instance;
     const GameAgent * const playerAgent = GameFindAgent(instance, player.agentId);
     const Coord2f start =
@@ -241,7 +126,7 @@ static Coord2f FindNearestMonster(GamePlayer & player, const QuestData & quest) 
 
 // Finds an NPC of the quest, or monsters if npcName is null: their position on this map, or the portal that leads to
 // them. Each town with the same map file has the same people, and all explorable areas have the same monsters.
-static QuestPosition FindTargetPosition(GamePlayer & player, const QuestData & quest,
+static QuestPosition FindTargetPosition(GamePlayer & player, const GameQuestData & quest,
                                         const char16_t * npcName) {
     const u32 currentMap = player.instance->key.map;
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
@@ -265,7 +150,7 @@ static QuestPosition FindTargetPosition(GamePlayer & player, const QuestData & q
 
 // Returns the position of the contact, the monsters, or the giver.
 static QuestPosition GetNextTargetPosition(GamePlayer & player, u32 questIndex) {
-    const QuestData & quest = QUEST_DATA[questIndex];
+    const GameQuestData & quest = QUEST_DATA[questIndex];
     QuestPosition target = FindTargetPosition(
         player, quest, IsQuestDone(GetQuests(player), questIndex) ? quest.giverName : quest.contactName);
     // Clients without an active quest show the latest position that they receive.
@@ -274,7 +159,7 @@ static QuestPosition GetNextTargetPosition(GamePlayer & player, u32 questIndex) 
 }
 
 static void SendQuest(GamePlayer & player, u32 questIndex) {
-    const QuestData & quest = QUEST_DATA[questIndex];
+    const GameQuestData & quest = QUEST_DATA[questIndex];
     QuestMsg msg = {.quest = FIRST_QUEST_ID + questIndex,
                     .flags = quest.flags | (IsQuestDone(GetQuests(player), questIndex) ? QUEST_IS_DONE : 0),
                     .position = GetNextTargetPosition(player, questIndex)};
@@ -284,7 +169,7 @@ static void SendQuest(GamePlayer & player, u32 questIndex) {
 }
 
 static std::u16string DescribeTask(GamePlayer & player, u32 questIndex) {  // with the progress
-    const QuestData & quest = QUEST_DATA[questIndex];
+    const GameQuestData & quest = QUEST_DATA[questIndex];
     const std::string progress = " (" + std::to_string(GetQuests(player).progressByQuest[questIndex]) +
                                  " of " + std::to_string(quest.requiredCount) + ")";
     std::u16string task = quest.task;
@@ -294,7 +179,7 @@ static std::u16string DescribeTask(GamePlayer & player, u32 questIndex) {  // wi
 }
 
 static void SendQuestDetails(GamePlayer & player, u32 questIndex) {
-    const QuestData & quest = QUEST_DATA[questIndex];
+    const GameQuestData & quest = QUEST_DATA[questIndex];
     std::u16string tasks = IsQuestDone(GetQuests(player), questIndex) ? u"{sc}" : u"{s}";
     tasks += DescribeTask(player, questIndex) + u"{s}Return to " + quest.giverName + u".";
     QuestDetailMsg msg = {.quest = FIRST_QUEST_ID + questIndex,
@@ -320,7 +205,7 @@ static void SendQuestMarker(GamePlayer & player, const GameAgent & agent) {
             isRunning && !isDone)
             marker = MARKER_TALK;
     }
-    const bool isQuestNpc = std::ranges::any_of(QUEST_DATA, [&](const QuestData & quest) {
+    const bool isQuestNpc = std::ranges::any_of(QUEST_DATA, [&](const GameQuestData & quest) {
         return agent.name == quest.giverName || (quest.contactName && agent.name == quest.contactName);
     });
     if (isQuestNpc)
@@ -363,7 +248,7 @@ static void BeginQuest(GamePlayer & player, u32 questIndex) {
 static void AdvanceQuest(GamePlayer & player, u32 questIndex) {
     if (!GetQuests(player).progressByQuest.contains(questIndex) || IsQuestDone(GetQuests(player), questIndex))
         return;
-    const QuestData & quest = QUEST_DATA[questIndex];
+    const GameQuestData & quest = QUEST_DATA[questIndex];
     const u32 progress = ++GetQuests(player).progressByQuest[questIndex];
     if (quest.requiredCount > 1)
         GameSendSystemText(player, quest.monsterName + (": " + std::to_string(progress)) + " of " +
@@ -371,7 +256,7 @@ static void AdvanceQuest(GamePlayer & player, u32 questIndex) {
     if (IsQuestDone(GetQuests(player), questIndex)) {
         player.Send(QuestDoneMsg{.quest = FIRST_QUEST_ID + questIndex,
                                  .position = GetNextTargetPosition(player, questIndex)});
-        GameSendSystemText(player, ToUtf8(quest.name) + ": return to " + ToUtf8(quest.giverName) +
+        GameSendSystemText(player, GameToUtf8(quest.name) + ": return to " + GameToUtf8(quest.giverName) +
                                        " for your reward.");
     } else {
         SendQuest(player, questIndex);  // the star moves to the next monster
@@ -396,7 +281,7 @@ static void RemoveQuest(GamePlayer & player, u32 questIndex) {
 // Returns whether the conversation was about a quest. Players who decline one hear the NPC's normal text.
 static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const GameAgent::Proc & defaultTalk) {
     for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex) {
-        const QuestData & quest = QUEST_DATA[questIndex];
+        const GameQuestData & quest = QUEST_DATA[questIndex];
         const bool isRunning = GetQuests(player).progressByQuest.contains(questIndex),
                    isDone = IsQuestDone(GetQuests(player), questIndex);
         if (quest.contactName && npc.name == quest.contactName && isRunning && !isDone) {
@@ -405,7 +290,7 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
             return true;
         }
         if (npc.name == quest.giverName && isRunning && isDone) {
-            const auto first = std::ranges::find(FIRST_QUESTS, questIndex, &FirstQuest::quest);
+            const auto first = std::ranges::find(FIRST_QUESTS, questIndex, &GameFirstQuest::quest);
             const bool offersNextQuest =
                 first != std::end(FIRST_QUESTS) && IsQuestOffered(GetQuests(player), first->nextQuest);
             GetQuests(player).completedQuests.insert(questIndex);
@@ -420,7 +305,7 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
             return true;
         }
         if (npc.name == quest.giverName && IsQuestOffered(GetQuests(player), questIndex)) {
-            GameShowDialog(player, npc, ToUtf8(quest.offerText),
+            GameShowDialog(player, npc, GameToUtf8(quest.offerText),
                            {{DIALOG_QUEST, "Leave it to me.",
                              [questIndex](GamePlayer & taker, GameAgent &) {
                                  GameCloseDialog(taker);
@@ -435,7 +320,7 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
     for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest)
         if (npc.name == QUEST_DATA[questIndex].giverName) {
             GameShowDialog(
-                player, npc, ToUtf8(QUEST_DATA[questIndex].task),
+                player, npc, GameToUtf8(QUEST_DATA[questIndex].task),
                 {{DIALOG_ASK, "Let's talk about something else.", defaultTalk}, {DIALOG_BYE, "Farewell."}});
             return true;
         }

@@ -36,10 +36,11 @@ namespace {
 constexpr u32 MAP_GANNET_MOOR = 6, MAP_ARENA = 7,
               MAP_WITH_MISSION_CHOICE = 63;  // numbers in src/qv/const/mission
 
-struct CharacterData {
-    const char16_t * name;
-    Profession profession;
-    u32 sex, face, hair, hairColor;
+struct LocalCharacter {
+    u32 mapFile = 0;
+    const char16_t * name = nullptr;
+    Profession profession = PROFESSION_NONE;
+    u32 sex = 0, face = 0, hair = 0, hairColor = 0;
 
     u32 MakeAppearance() const {
         return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
@@ -49,73 +50,22 @@ struct CharacterData {
                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, hairColor);
     }
 };
-constexpr u32 STRANGER_COUNT = 2, HENCHMEN_PER_TOWN = 4;
-constexpr struct LocalCharacters {  // by map file; other maps use the first row
-    u32 mapFile;
-    CharacterData strangers[STRANGER_COUNT];
-    CharacterData henchmen[HENCHMEN_PER_TOWN];
-} LOCAL_CHARACTERS[] = {
-    {MAP_TOWN,
-     {{u"Corrie Vane", PROFESSION_SHIELDSWORN, 1, 0, 3, 0},
-      {u"Bertil Oake", PROFESSION_LAMPBEARER, 0, 1, 1, 1}},
-     {{u"Alden Frew", PROFESSION_SHIELDSWORN, 0, 0, 2, 2},
-      {u"Sister Oona", PROFESSION_LAMPBEARER, 1, 3, 4, 3},
-      {u"Kestrin", PROFESSION_THORNWALKER, 1, 1, 1, 4},
-      {u"Mottle", PROFESSION_ASHREADER, 0, 3, 3, 5}}},
-    {MAP_HERON,
-     {{u"Wat Ollery", PROFESSION_THORNWALKER, 0, 2, 2, 0},
-      {u"Hanne Tide", PROFESSION_REEDKEEPER, 1, 4, 0, 1}},
-     {{u"Brida Flint", PROFESSION_REEDKEEPER, 1, 2, 2, 2},
-      {u"Osk", PROFESSION_THORNWALKER, 0, 3, 4, 3},
-      {u"Brother Wend", PROFESSION_LAMPBEARER, 0, 1, 0, 4},
-      {u"Tarra Sedge", PROFESSION_DUSKHAND, 1, 0, 3, 5}}},
-    {MAP_MOLE,
-     {{u"Jessamy Crake", PROFESSION_STORMCALLER, 1, 3, 4, 0},
-      {u"Torben Rill", PROFESSION_SHIELDSWORN, 0, 4, 1, 1}},
-     {{u"Harl Stonecrop", PROFESSION_SHIELDSWORN, 0, 1, 4, 2},
-      {u"Merrin Gale", PROFESSION_STORMCALLER, 1, 1, 0, 3},
-      {u"Sister Pell", PROFESSION_LAMPBEARER, 1, 4, 2, 4},
-      {u"Grist", PROFESSION_DUSKHAND, 0, 0, 1, 5}}},
-    {MAP_TIDETURN,
-     {{u"Quentin Sparr", PROFESSION_DUSKHAND, 0, 2, 4, 0},
-      {u"Idony Marsh", PROFESSION_MIRRORWRIGHT, 1, 2, 2, 1}},
-     {{u"Kit Barrow", PROFESSION_DUSKHAND, 0, 3, 2, 2},
-      {u"Ravenna Shaw", PROFESSION_SHIELDSWORN, 1, 0, 1, 3},
-      {u"Silvan Moth", PROFESSION_MIRRORWRIGHT, 0, 3, 3, 4},
-      {u"Orla Quick", PROFESSION_LAMPBEARER, 1, 3, 0, 5}}},
-    {MAP_AMBER,
-     {{u"Fiora Calend", PROFESSION_KITHSINGER, 1, 1, 0, 0},
-      {u"Dante Moraine", PROFESSION_ASHREADER, 0, 1, 2, 1}},
-     {{u"Ramiro Sole", PROFESSION_KITHSINGER, 0, 3, 1, 2},
-      {u"Ines Calvarre", PROFESSION_SHIELDSWORN, 1, 4, 3, 3},
-      {u"Father Lumo", PROFESSION_LAMPBEARER, 0, 1, 4, 4},
-      {u"Zuleika Marr", PROFESSION_STORMCALLER, 1, 2, 2, 5}}},
-    {MAP_TARN,
-     {{u"Orm Haldane", PROFESSION_SHIELDSWORN, 0, 4, 3, 0},
-      {u"Vigdis Rowe", PROFESSION_STORMCALLER, 1, 0, 1, 1}},
-     {{u"Hakkon Dray", PROFESSION_SHIELDSWORN, 0, 1, 0, 2},
-      {u"Sunniva", PROFESSION_ASHREADER, 1, 3, 4, 3},
-      {u"Old Ketil", PROFESSION_LAMPBEARER, 0, 1, 3, 6},
-      {u"Eira Fell", PROFESSION_THORNWALKER, 1, 1, 0, 5}}},
-    {MAP_REEDGATE,
-     {{u"Sibley Crane", PROFESSION_REEDKEEPER, 1, 4, 3, 0},
-      {u"Lewin Ash", PROFESSION_LAMPBEARER, 0, 1, 4, 1}},
-     {{u"Dag Hollin", PROFESSION_REEDKEEPER, 0, 0, 1, 2},
-      {u"Maeve Torrin", PROFESSION_LAMPBEARER, 1, 2, 1, 3},
-      {u"Pike", PROFESSION_THORNWALKER, 0, 2, 3, 4},
-      {u"Ulla Renn", PROFESSION_ASHREADER, 1, 0, 2, 5}}},
-    {MAP_CURLEW,
-     {{u"Jory Sandpiper", PROFESSION_KITHSINGER, 0, 2, 3, 0},
-      {u"Mave Tarrow", PROFESSION_REEDKEEPER, 1, 1, 2, 1}},
-     {{u"Bran Kelpe", PROFESSION_SHIELDSWORN, 0, 2, 1, 3},
-      {u"Sister Ayla", PROFESSION_LAMPBEARER, 1, 3, 2, 4},
-      {u"Finlo", PROFESSION_KITHSINGER, 0, 0, 4, 2},
-      {u"Dorte Wrack", PROFESSION_STORMCALLER, 1, 4, 0, 5}}},
+constexpr LocalCharacter STRANGERS[] = {
+#include <table/stranger.inc>
 };
-constexpr u32 HENCHMAN_COUNT = HENCHMEN_PER_TOWN * ArrayLength(LOCAL_CHARACTERS);
-constexpr const CharacterData & GetHenchman(u32 henchmanId) {
-    return LOCAL_CHARACTERS[henchmanId / HENCHMEN_PER_TOWN].henchmen[henchmanId % HENCHMEN_PER_TOWN];
+constexpr LocalCharacter HENCHMEN[] = {
+#include <table/henchman.inc>
+};
+constexpr u32 HENCHMAN_COUNT = ArrayLength(HENCHMEN);
+
+constexpr bool HasCountPerTown(std::span<const LocalCharacter> characters, u32 count) {
+    return std::ranges::all_of(characters, [=](const LocalCharacter & character) {
+        return std::ranges::count(characters, character.mapFile, &LocalCharacter::mapFile) == count;
+    });
 }
+constexpr u32 STRANGER_COUNT = 2, HENCHMEN_PER_TOWN = 4;
+static_assert(HasCountPerTown(STRANGERS, STRANGER_COUNT) && HasCountPerTown(HENCHMEN, HENCHMEN_PER_TOWN));
+
 constexpr u32 HENCHMAN_CLASS = CHAR_OWNER_CLASS + 200;
 
 struct PartyRegistry {
@@ -137,10 +87,15 @@ struct PartyGroups {  // of the whole game, because players of a group may be in
 
 }  // namespace
 
-static u32 GetLocalCharactersIndex(const GameInstance & instance) {
-    const auto found =
-        std::ranges::find(LOCAL_CHARACTERS, GameGetMap(instance.key.map).file, &LocalCharacters::mapFile);
-    return found == std::end(LOCAL_CHARACTERS) ? 0 : static_cast<u32>(found - LOCAL_CHARACTERS);
+// Returns the rows of the map's own characters, or of those in Hollow Quay if it has none.
+static std::vector<u32> FindLocalCharacters(const GameInstance & instance,
+                                            std::span<const LocalCharacter> characters) {
+    u32 mapFile = GameGetMap(instance.key.map).file;
+    if (!std::ranges::count(characters, mapFile, &LocalCharacter::mapFile)) mapFile = MAP_TOWN;
+    std::vector<u32> rows;
+    for (u32 row = 0; row < characters.size(); ++row)
+        if (characters[row].mapFile == mapFile) rows.push_back(row);
+    return rows;
 }
 static PartyRegistry & GetPartyRegistry(GameInstance & instance) {
     return instance.states.Get<PartyRegistry>();
@@ -205,7 +160,7 @@ static PartyPlayerMsg MakeMemberMsg(const GameParty & party, GamePlayer & player
     return {.party = party.id, .player = player.id, .flags = GetPartyMember(player).flags};
 }
 static PartyHenchmanMsg MakeMemberMsg(const GameParty & party, const GameParty::Henchman & henchman) {
-    const CharacterData & henchmanData = GetHenchman(henchman.henchmanId);
+    const LocalCharacter & henchmanData = HENCHMEN[henchman.henchmanId];
     PartyHenchmanMsg msg = {.party = party.id,
                             .agent = henchman.agentId,
                             .profession = henchmanData.profession,
@@ -606,18 +561,17 @@ static GameParty * FindLedParty(GamePlayer & player);  // null if somebody else 
 // --- henchmen
 
 static GameAgent MakeHenchman(u32 henchmanId, const Coord2f & point) {
-    GameAgent agent = GameMakeNpc(CLASS_GUARD, GetHenchman(henchmanId).name, point);
+    GameAgent agent = GameMakeNpc(CLASS_GUARD, HENCHMEN[henchmanId].name, point);
     agent.ownerData = HENCHMAN_CLASS + henchmanId;
     agent.level = GAME_LEVEL_OF_VIEWER;
     return agent;
 }
 static u32 AddTravellingHenchman(GamePlayer & leader, u32 henchmanId) {
     GameAgent agent = MakeHenchman(henchmanId, {});
-    agent.skillBar = GameMakeStartingSkillBar(GetHenchman(henchmanId).profession);
+    agent.skillBar = GameMakeStartingSkillBar(HENCHMEN[henchmanId].profession);
     agent.level = GameGetLevel(leader);
     GameAgent & henchman = GameAddFollower(leader, agent);
-    GameApplyEquipment(*leader.instance, henchman,
-                       GameGetStarterEquipment(GetHenchman(henchmanId).profession));
+    GameApplyEquipment(*leader.instance, henchman, GameGetStarterEquipment(HENCHMEN[henchmanId].profession));
     return henchman.id;
 }
 // Shows the weapons of henchmen, except while they sit. The ids of these items are below those of all others.
@@ -625,7 +579,7 @@ static void SendHenchmanWeapons(GamePlayer & viewer, const GameAgent & agent) {
     constexpr u32 FIRST_ITEM_ID = 90000;
     const u32 henchmanId = agent.ownerData - HENCHMAN_CLASS;
     if (henchmanId >= HENCHMAN_COUNT || agent.status & CHAR_STATUS_SITTING) return;
-    for (GameItem item : GameGetStarterEquipment(GetHenchman(henchmanId).profession)) {
+    for (GameItem item : GameGetStarterEquipment(HENCHMEN[henchmanId].profession)) {
         if (item.equipSlot > EQUIP_OFF_HAND) continue;
         item.id = FIRST_ITEM_ID + 2 * henchmanId + item.equipSlot;
         GameSendItem(viewer, item);
@@ -634,7 +588,7 @@ static void SendHenchmanWeapons(GamePlayer & viewer, const GameAgent & agent) {
 }
 static void SendHenchmanClasses(GamePlayer & player) {
     for (u32 henchmanId = 0; henchmanId < HENCHMAN_COUNT; ++henchmanId) {
-        const CharacterData & henchmanData = GetHenchman(henchmanId);
+        const LocalCharacter & henchmanData = HENCHMEN[henchmanId];
         CharClassMsg msg = {.classId = HENCHMAN_CLASS + henchmanId,
                             .appearance = henchmanData.MakeAppearance(),
                             .flags = CHAR_CLASS_HENCHMAN | CHAR_CLASS_TARGET_WHEN_DEAD,
@@ -682,7 +636,7 @@ void GameLevelUpHenchmen(GamePlayer & player) {
         agent->level = GameGetLevel(player);
         GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, GAME_NO_OTHER, agent->level);
         GameApplyEquipment(*player.instance, *agent,
-                           GameGetStarterEquipment(GetHenchman(henchman.henchmanId).profession));
+                           GameGetStarterEquipment(HENCHMEN[henchman.henchmanId].profession));
     }
 }
 
@@ -706,11 +660,9 @@ static void TalkToHenchman(GamePlayer & player, GameAgent & self, u32 henchmanId
 
 static void OnInstanceCreated(GameInstance & instance) {
     if (!GameIsOutpost(instance.key.map)) return;
-    const u32 firstHenchman = GetLocalCharactersIndex(instance) * HENCHMEN_PER_TOWN;
-    for (u32 i = 0; i < HENCHMEN_PER_TOWN; ++i) {
-        const u32 henchmanId = firstHenchman + i;
-        GameAgent & henchman =
-            GameAddAgentAtTownPlace(instance, PLACE_HENCHMEN + i, MakeHenchman(henchmanId, {}));
+    u32 townPlace = PLACE_HENCHMEN;
+    for (const u32 henchmanId : FindLocalCharacters(instance, HENCHMEN)) {
+        GameAgent & henchman = GameAddAgentAtTownPlace(instance, townPlace++, MakeHenchman(henchmanId, {}));
         henchman.onTalk = [henchmanId](GamePlayer & player, GameAgent & self) {
             TalkToHenchman(player, self, henchmanId);
         };
@@ -821,7 +773,7 @@ static void OnSendAgents(GamePlayer & player) {
             std::ranges::count(party.henchmen, henchmanId, &GameParty::Henchman::henchmanId) != 0;
         if (henchmanId >= HENCHMAN_COUNT || isInParty) continue;
         if (GamePartyIsFull(party, instance, 1 + CountWaitingHeroes(player))) {
-            const std::u16string_view name = GetHenchman(henchmanId).name;
+            const std::u16string_view name = HENCHMEN[henchmanId].name;
             leftBehind += (leftBehind.empty() ? "" : ", ") + std::string(name.begin(), name.end());
             continue;
         }
@@ -1040,7 +992,7 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & reques
         if (GameIsSameName(request.name, other->character->name)) return InvitePlayer(player, *other);
     for (u32 henchmanId = 0; henchmanId < HENCHMAN_COUNT; ++henchmanId)
         if (const u32 agentId = FindAvailableHenchman(*player.instance, henchmanId);
-            agentId && GameIsSameName(request.name, GetHenchman(henchmanId).name))
+            agentId && GameIsSameName(request.name, HENCHMEN[henchmanId].name))
             return AddHenchman(player, henchmanId, agentId);
     const GamePlayer * const otherPlayer = GetPeerGame()->FindPlayer(request.name);
     const GameInstanceKey & ownKey = player.instance->key;
@@ -1267,9 +1219,8 @@ static void OnTravelBack(GamePlayer & player, const PartyTravelBackRequest &) {
 // --- strangers
 
 std::u16string GameFindStrangerName(const std::u16string & name) {
-    for (const LocalCharacters & localCharacters : LOCAL_CHARACTERS)
-        for (const CharacterData & stranger : localCharacters.strangers)
-            if (GameIsSameName(name, stranger.name)) return stranger.name;
+    for (const LocalCharacter & stranger : STRANGERS)
+        if (GameIsSameName(name, stranger.name)) return stranger.name;
     return u"";
 }
 
@@ -1281,10 +1232,9 @@ static void InviteLonePlayers(GameInstance & instance) {
     auto & invitedCharacters = GetPartyGroups(*GetPeerGame()).charactersInvitedByStrangers;
     if (!GameIsPublicOutpost(instance.key.map)) return;
     if (!registry.strangers[0].player.instance) {
-        for (u32 i = 0; i < STRANGER_COUNT; ++i) {
-            const CharacterData & stranger = LOCAL_CHARACTERS[GetLocalCharactersIndex(instance)].strangers[i];
-            GameAddBot(instance, registry.strangers[i], stranger.name, stranger.MakeAppearance());
-        }
+        GameBot * bot = registry.strangers;
+        for (const u32 row : FindLocalCharacters(instance, STRANGERS))
+            GameAddBot(instance, *bot++, STRANGERS[row].name, STRANGERS[row].MakeAppearance());
         MoveToParty(registry.strangers[1].player, *GameGetParty(registry.strangers[0].player));
         return;
     }

@@ -1,8 +1,8 @@
 // gametownspeople.h - townspeople: their appearance, names and conversations.
 //
-// Each town map has a row in NPC_STYLES (gametownspeople.cpp), and townspeople with their own conversation in
-// TALKING_NPCS. Merchants are added by their topics, at the same places in each town, but with other names outside of
-// Hollow Quay.
+// Each town map has a row in NPC_STYLES (gametownspeople.cpp), and a file with its people who talk (conversation/*.csv).
+// Merchants are added by their topics, at the same places in each town, but with other names outside of Hollow Quay
+// (localname/*.csv).
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
 
