@@ -26,6 +26,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <typeinfo>
 
 class Peer;  // sandbox/peer/server: accounts, tickets, simulated faults
 struct PeerAccount;
@@ -71,17 +72,22 @@ extern const PeerTopic * const PEER_TOPICS[TOPICS];
 GAME_TOPICS(TOPIC)
 #undef TOPIC
 
-class GameStates {  // one record of each topic's own type, created when it is first used
+class GameStates {  // one record per topic, of a type that the topic defines; created when it is first used
 public:
     template <class T>
     T & Get() {
-        std::shared_ptr<void> & state = m_states[T::TOPIC];
-        if (!state) state = std::make_shared<T>();
-        return *static_cast<T *>(state.get());
+        State & state = m_states[T::TOPIC];
+        if (!state.record) state = {std::make_shared<T>(), &typeid(T)};
+        ASSERT(*state.type == typeid(T));
+        return *static_cast<T *>(state.record.get());
     }
 
 private:
-    std::shared_ptr<void> m_states[TOPICS];
+    struct State {
+        std::shared_ptr<void> record;
+        const std::type_info * type = nullptr;
+    };
+    State m_states[TOPICS];
 };
 
 constexpr u32 GAME_CREATION_MAP = 877;  // no real map: only the topic of character creation runs there

@@ -36,6 +36,20 @@ struct Client {  // decodes messages like the real client
     u32 TakeMessageCount() { return static_cast<u32>(std::exchange(received, {}).size()); }
 };
 
+struct SmallState {
+    static constexpr Topic TOPIC = TOPIC_CHAT;
+    u8 value = 1;
+};
+struct LargeState {
+    static constexpr Topic TOPIC = TOPIC_CHAT;
+    u32 values[100] = {};
+};
+TEST(GameServer, TopicHasOneStateType) {  // another type would use memory that is not its own
+    GameStates states;
+    EXPECT_EQ(states.Get<SmallState>().value, 1);
+    EXPECT_ASSERT(states.Get<LargeState>());
+}
+
 TEST(GameServer, ChatReachesChannelMembersOnly) {
     PeerGame game;
     Client maren(u"Maren Tal"), oda(u"Oda Fen"), elsewhere(u"Far Away");
