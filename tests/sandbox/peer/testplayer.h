@@ -75,6 +75,7 @@ public:
     std::vector<u32> updateKinds;  // CharUpdateKind
     std::set<u32> reachedObjectives;
     std::vector<u32> partyPlayerIds;  // in the order of the party
+    bool isCollecting = false;        // in CollectMessages
     u32 ownPartyMessageCount = 0;
     u32 activeQuestId = 0;
     bool isLocked = false;  // cannot walk
@@ -134,18 +135,22 @@ private:
     PropContext * m_context;
 };
 
-// Returns the messages of this type that the client receives during the action.
+// Returns the messages of this type that the client receives during the action. Calls can be nested.
 template <class Record, class Action>
 std::vector<Record> CollectMessages(PeerGame & game, TestPlayer & client, const Action & action) {
     static const PeerMessageTable TABLE = MakeTable<Record>();
     std::vector<Record> received;
-    const auto previous = std::exchange(client.player.sendBytes, [&](const std::vector<u8> & wire) {
+    const auto previous = client.player.sendBytes;
+    const bool isNested = std::exchange(client.isCollecting, true);
+    client.player.sendBytes = [&](const std::vector<u8> & wire) {
+        if (isNested) previous(wire);
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         if (const auto * record = message.As<Record>()) received.push_back(*record);
-    });
+    };
     game.Run(action);
     client.player.sendBytes = previous;
+    client.isCollecting = isNested;
     return received;
 }
 
