@@ -9,9 +9,9 @@
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
 
-const PeerTopic * const PEER_TOPICS[TOPICS] = {
+const PeerTopic * const PEER_TOPICS[] = {
 #define TOPIC(NAME) &PEER_##NAME,
-    GAME_TOPICS(TOPIC)
+    GAME_TOPICS(TOPIC) TOPIC(PARTYTRAVEL) TOPIC(PARTYINVITES) TOPIC(HENCHMEN)
 #undef TOPIC
 };
 // Chat lines and templates are stored by the client, so these topics have no server side.

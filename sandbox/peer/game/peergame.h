@@ -67,7 +67,9 @@ struct PeerTopic {
     void (*onLeave)(GamePlayer & player) = nullptr;
     void (*onTick)(GameInstance & instance, u32 elapsedMs) = nullptr;
 };
-extern const PeerTopic * const PEER_TOPICS[TOPICS];
+// Topics with several files have an entry for each. The additional ones only have handlers.
+extern const PeerTopic PEER_PARTYTRAVEL, PEER_PARTYINVITES, PEER_HENCHMEN;
+extern const PeerTopic * const PEER_TOPICS[TOPICS + 3];
 #define TOPIC(NAME) extern const PeerTopic PEER_##NAME;
 GAME_TOPICS(TOPIC)
 #undef TOPIC

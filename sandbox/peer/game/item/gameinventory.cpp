@@ -70,7 +70,7 @@ GameItem * GameFindItem(GamePlayer & player, u32 itemId) {
 }
 
 u32 GameNewItemId() {
-    // Below are the ids of henchmen's (gameparty.cpp) and townspeople's items (gamepeople.cpp).
+    // Below are the ids of henchmen's (gamehenchmen.cpp) and townspeople's items (gamepeople.cpp).
     constexpr u32 FIRST_ID = 1000000;
     static std::atomic<u32> s_lastId = FIRST_ID;
     return ++s_lastId;

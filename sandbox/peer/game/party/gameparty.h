@@ -6,7 +6,7 @@
 #include <cmath>
 
 // Players who travel together. Exists until they part, also while some of them are offline: see the table in
-// gameparty.cpp.
+// gamepartytravel.cpp.
 struct GamePartyGroup {
     enum Presence : u8 {
         PRESENT,       // in the group's instance
