@@ -11,7 +11,7 @@
 
 const PeerTopic * const PEER_TOPICS[] = {
 #define TOPIC(NAME) &PEER_##NAME,
-    GAME_TOPICS(TOPIC) TOPIC(PARTYTRAVEL) TOPIC(PARTYINVITES) TOPIC(HENCHMEN)
+    GAME_TOPICS(TOPIC) TOPIC(PARTYTRAVEL) TOPIC(PARTYINVITES) TOPIC(HENCHMEN) TOPIC(GUILDREQUESTS)
 #undef TOPIC
 };
 // Chat lines and templates are stored by the client, so these topics have no server side.

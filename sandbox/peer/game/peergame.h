@@ -68,8 +68,8 @@ struct PeerTopic {
     void (*onTick)(GameInstance & instance, u32 elapsedMs) = nullptr;
 };
 // Topics with several files have an entry for each. The additional ones only have handlers.
-extern const PeerTopic PEER_PARTYTRAVEL, PEER_PARTYINVITES, PEER_HENCHMEN;
-extern const PeerTopic * const PEER_TOPICS[TOPICS + 3];
+extern const PeerTopic PEER_PARTYTRAVEL, PEER_PARTYINVITES, PEER_HENCHMEN, PEER_GUILDREQUESTS;
+extern const PeerTopic * const PEER_TOPICS[TOPICS + 4];
 #define TOPIC(NAME) extern const PeerTopic PEER_##NAME;
 GAME_TOPICS(TOPIC)
 #undef TOPIC
