@@ -593,7 +593,7 @@ Mesh MakeCastle() {
         const bool isRoof = point.normal.z < -0.25f && point.normal.z > -0.97f;
         LayerColors colors = isRoof ? CastleRoofColors(point) : CastleWallColors(point);
         // denser above the water
-        colors.base = Mix(colors.base, HAZE, Mix(0.62f, 0.42f, SmoothStep(0, 160, -point.position.z)));
+        colors.base = Mix(colors.base, HAZE, Mix(0.80f, 0.62f, SmoothStep(0, 160, -point.position.z)));
         return colors;
     };
     Mesh castle = MeshMake(triangleMesh, params);
@@ -625,7 +625,8 @@ void SetDetailCoordinates(Mesh * land) {
     }
 }
 
-// The castle's island.
+// The castle's island. Its cliffs can be seen above the edge of the terrace.
+constexpr f32 ISLAND_HEIGHT = 170;
 Mesh MakeIsland() {
     const auto pointAt = [](f32 u, f32 v) {
         const f32 angle = u * TWO_PI;
@@ -633,7 +634,8 @@ Mesh MakeIsland() {
         const f32 coast = 0.75f + 0.6f * Noise(direction * 1.9f + Coord3f{4, 9, 0}), r = 60 + 230 * v * coast;
         const f32 roughness = Grain({direction.x * 3 + 7, direction.y * 3 + 7, v * 3}) - 0.5f;
         return ZUp(CASTLE.x + direction.x * r, CASTLE.y - direction.y * r,
-                   LAKE_HEIGHT + 74 - 104 * std::pow(SmoothStep(0.18f, 1.05f, v), 0.8f) +
+                   LAKE_HEIGHT + ISLAND_HEIGHT -
+                       (ISLAND_HEIGHT + 30) * std::pow(SmoothStep(0.18f, 1.05f, v), 0.8f) +
                        70 * roughness * SmoothStep(0.1f, 0.5f, v));
     };
     Mesh island = MeshGrid(48, 12, pointAt);
@@ -681,7 +683,7 @@ void WriteLandscape() {
     }
     model.AddTexturedMesh(wood, FINISH_BAKED_LIGHT);
     model.AddTexturedMesh(mountains, FINISH_BAKED_LIGHT);
-    MeshTransform(&castle, ZUp(CASTLE.x, CASTLE.y, LAKE_HEIGHT + 62), 14, 1.25f);
+    MeshTransform(&castle, ZUp(CASTLE.x, CASTLE.y, LAKE_HEIGHT + ISLAND_HEIGHT - 12), 14, 1.0f);
     model.AddTexturedMesh(castle, FINISH_BAKED_LIGHT);
     model.SetDetailTexture(PaintClefts(), DETAIL_SIZE);
     model.AddTexturedMesh(land, FINISH_BAKED_LIGHT);
