@@ -75,7 +75,7 @@ TEST(Maps, HiredGuildNpcsStandOnWalkableGround) {
     GameInstance hall;
     hall.key.map = GAME_GUILD_HALL_MAP;
     const PropContextScope scope(GameGetWorld(hall).context);
-    for (u32 service = 0; service < GUILD_SERVICES; ++service) GameAddHiredMerchant(hall, service);
+    for (u32 service = 1; service < GUILD_SERVICES; ++service) GameAddTownspeople(hall, service);
     EXPECT_EQ(GameGetWorld(hall).agents.size(), 6u);
     for (const auto & [id, agent] : GameGetWorld(hall).agents)
         EXPECT_TRUE(GameIsWalkable({agent.spawnPoint.x, agent.spawnPoint.y}))

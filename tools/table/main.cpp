@@ -10,6 +10,8 @@
 // except in two kinds of columns: names that end in "Text" mean text ids, names that end in '$' mean string literals. Empty
 // cells and missing rows keep the struct's defaults. Columns must be in the order of its members. Compiler errors refer to the
 // line of the .csv file.
+//
+// Without the column `id`, the array has the lines in their order, file by file.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -63,10 +65,12 @@ static bool IsNumber(const std::string & cell) {
     return !cell.empty() && cell.find_first_not_of("0123456789") == std::string::npos;
 }
 
+static bool HasIds(const std::vector<std::string> & columns) { return columns[0] == "id"; }
+
 static std::string MakeInitializer(const std::vector<std::string> & columns,
                                    const std::vector<std::string> & cells) {
     std::string row;
-    for (std::size_t i = 1; i < columns.size(); ++i) {
+    for (std::size_t i = HasIds(columns); i < columns.size(); ++i) {
         if (cells[i].empty()) continue;
         const bool isText = columns[i].back() == '$';
         row += (row.empty() ? "{." : ", .") + columns[i].substr(0, columns[i].size() - isText) + " = ";
@@ -82,7 +86,8 @@ struct TableRow {
 };
 using Rows = std::map<unsigned long, TableRow>;  // by id
 
-static void ReadFile(const std::filesystem::path & path, Rows * rows) {
+// Adds rows with an id that another one has to `duplicates`.
+static void ReadFile(const std::filesystem::path & path, Rows * rows, Rows * duplicates) {
     std::ifstream in(path);
     std::vector<std::string> columns;
     SourceLocation location = {path.string(), 0};
@@ -97,15 +102,17 @@ static void ReadFile(const std::filesystem::path & path, Rows * rows) {
         if (cells.size() != columns.size())
             Fail(location,
                  std::to_string(cells.size()) + " cells for " + std::to_string(columns.size()) + " columns");
+        if (!HasIds(columns)) {
+            const unsigned long nextId = rows->empty() ? 0 : rows->rbegin()->first + 1;
+            rows->emplace(nextId, TableRow{location, MakeInitializer(columns, cells)});
+            continue;
+        }
         if (cells[0].empty() || cells[0].find_first_not_of("0123456789") != std::string::npos ||
             cells[0].size() > 6)
             Fail(location, "'" + cells[0] + "' is not a valid row number");
-        const auto [previous, isNew] =
-            rows->emplace(std::stoul(cells[0]), TableRow{location, MakeInitializer(columns, cells)});
-        if (!isNew)
-            Fail(location, "duplicate row " + cells[0] + ", first defined in " +
-                               previous->second.location.file + ":" +
-                               std::to_string(previous->second.location.line));
+        const unsigned long id = std::stoul(cells[0]);
+        (rows->contains(id) ? duplicates : rows)
+            ->emplace(id, TableRow{location, MakeInitializer(columns, cells)});
     }
     if (in.bad() || !location.line) Fail(location, "cannot be read");
 }
@@ -119,8 +126,14 @@ int main(int count, char ** arguments) {
     for (const auto & entry : std::filesystem::directory_iterator(arguments[1]))
         if (entry.path().extension() == ".csv") paths.push_back(entry.path());
     std::sort(paths.begin(), paths.end());
-    Rows rows;
-    for (const std::filesystem::path & path : paths) ReadFile(path, &rows);
+    Rows rows, duplicates;
+    for (const std::filesystem::path & path : paths) ReadFile(path, &rows, &duplicates);
+    for (const auto & [id, row] : duplicates) {
+        const SourceLocation & previous = rows[id].location;
+        Fail(row.location, "duplicate row " + std::to_string(id) + ", first defined in " + previous.file +
+                               ":" + std::to_string(previous.line) + "; " +
+                               std::to_string(rows.rbegin()->first + 1) + " is free");
+    }
 
     std::ofstream out(arguments[2]);
     unsigned long nextId = 0;

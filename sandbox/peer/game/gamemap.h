@@ -27,7 +27,8 @@ struct GameMap {
 };
 const GameMap & GameGetMap(u32 map);
 bool GameIsInPortal(const GamePortal & portal, const Coord2f & position);
-constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40, CURLEW_SOUND = 51;
+constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40, CURLEW_SOUND = 51, HERON_WEIR = 21, TIDETURN_YARD = 25,
+              HIGH_TARN = 44;
 constexpr u32 GAME_BREAKWATER_OUTPOST = 22, GAME_REEDGATE_CAMP = 60, GAME_REEDGATE_MISSION = 6;
 // The town where characters of this chapter begin. Chapters without a town of their own share Hollow Quay.
 u32 GameGetFirstTown(u32 chapter);

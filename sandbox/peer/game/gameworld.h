@@ -73,7 +73,8 @@ enum GameBuffKind : u32 {
     GAME_BUFF_KINDS,
     BUFF_NONE = GAME_BUFF_KINDS,
 };
-struct GameSkillBar;  // gameskills.h
+struct GameSkillBar;     // gameskills.h
+struct GameTownsperson;  // gametownspeople.h
 struct GameCast {
     u32 skill = 0;  // 0: not casting
     u32 slot = 0;
@@ -90,9 +91,10 @@ struct GameAgent {
     u32 ownerData = 0;  // CHAR_OF_... plus a number; the kind of a gadget; the id of an item
     u32 team = GAME_TEAM_NEUTRAL;
     GamePlayer * player = nullptr;
-    std::u16string name;      // empty: the name of its class
-    std::u16string jobTitle;  // shown in brackets after the name, such as [Merchant]
-    Proc onTalk, onPickUp, onUse;
+    std::u16string name;                            // empty: the name of its class
+    std::u16string jobTitle;                        // shown in brackets after the name, such as [Merchant]
+    const GameTownsperson * townsperson = nullptr;  // null: no conversation and no service
+    Proc onTalk, onPickUp, onUse;  // onTalk: when the player and the NPC have no quest to talk about
     Proc onBeforeSend;  // called before the agent is sent to a player: sends what that client needs first
 
     // Movement (gamewalk.cpp). For the current position call GameGetPosition.

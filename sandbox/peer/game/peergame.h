@@ -47,6 +47,7 @@ struct GameCommand {  // entered in the chat: "/name arguments"
     const char * name;
     const char * help;
     void (*call)(GamePlayer & player, const std::string & arguments);
+    u32 maxNumber = 0;  // replaces "%u" in the help
 };
 
 struct PeerTopic {

@@ -32,6 +32,7 @@
 #include "sandbox/peer/game/hero/gamehero.h"
 #include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/party/gameparty.h"
+#include "sandbox/peer/game/people/gametalk.h"
 #include "sandbox/peer/game/people/gametownspeople.h"
 #include "testlib/logcapture.h"
 #include "tests/sandbox/peer/testpartymember.h"
@@ -1083,7 +1084,7 @@ TEST(ServerWorld, CompletedQuestIsNotOfferedAgain) {
                                     return entry.second.name == quest.giverName;
                                 })->second;
             for (const CharUpdateMsg & received : CollectMessages<CharUpdateMsg>(game, client, [&] {
-                     game.Run([&] { giver.onTalk(client.player, giver); });
+                     game.Run([&] { GameBeginConversation(client.player, giver); });
                      client.Send(DialogAnswer{.answer = 1});  // would accept the quest
                      client.Say(u"/quest 2");                 // sends all markers
                  }))
@@ -1114,7 +1115,7 @@ TEST(ServerWorld, FirstQuestRaisesLevelInTown) {
             for (const char16_t * const name : {quest.contactName, quest.giverName}) {
                 EXPECT_EQ(GameGetLevel(client.player), 1u) << quest.town;
                 for (auto & [id, agent] : GameGetWorld(*client.player.instance).agents)
-                    if (agent.name == name) game.Run([&] { agent.onTalk(client.player, agent); });
+                    if (agent.name == name) game.Run([&] { GameBeginConversation(client.player, agent); });
             }
             EXPECT_EQ(GameGetLevel(client.player), 2u) << quest.town;
         }
@@ -1253,7 +1254,7 @@ TEST(ServerWorld, QuestGiverRepeatsTheTask) {
         const auto received = CollectMessages<DialogMsg>(game, client, action);
         return received.empty() ? u"" : std::u16string(received.back().text);
     };
-    const std::u16string taskText = getDialogText([&] { giver->onTalk(client.player, *giver); });
+    const std::u16string taskText = getDialogText([&] { GameBeginConversation(client.player, *giver); });
     EXPECT_NE(taskText.find(u"Bram Oddly"), taskText.npos) << "contact of the first quest";
     const std::u16string normalText = getDialogText([&] { client.Send(DialogAnswer{.answer = 1}); });
     EXPECT_NE(normalText.find(u"This water"), normalText.npos) << "after selecting another subject";

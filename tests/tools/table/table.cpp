@@ -26,12 +26,21 @@ TEST(Table, WritesInitializers) {
         "{.type = KIND, .nameText = TextId{25410}, .label = u\"One, \\\"two\\\"\", .parts = {1, 2}},\n");
 }
 
+TEST(Table, KeepsOrderOfLinesWithoutIds) {
+    const TestFolder folder;
+    CompileRows(folder, 0, "a.csv", "name, size\nX, 1\nY, 2\n");
+    EXPECT_EQ(
+        CompileRows(folder, 0, "b.csv", "name\nZ\n"),
+        "\n#line 2 \"./a.csv\"\n{.name = X, .size = 1},\n\n#line 3 \"./a.csv\"\n{.name = Y, .size = 2},\n"
+        "\n#line 2 \"./b.csv\"\n{.name = Z},\n");
+}
+
 TEST(Table, ReportsErrorsWithLine) {
     const struct {
         const char * rows;
         const char * error;
     } CASES[] = {
-        {"id, a\n7, 1\n", "./b.csv:2: duplicate row 7, first defined in ./a.csv:2"},
+        {"id, a\n7, 1\n", "./b.csv:2: duplicate row 7, first defined in ./a.csv:2; 8 is free"},
         {"id, a\n8\n", "./b.csv:2: 1 cells for 2 columns"},
         {"id, a\n\nx, 1\n", "./b.csv:3: 'x' is not a valid row number"},
         {"id, a\n8, \"1\n", "./b.csv:2: a quote is not closed"},

@@ -92,8 +92,10 @@ static void RunHelpCommand(GamePlayer & player, const std::string &) {
         for (const GameCommand & command : topic->commands) {
             // Help texts with arguments begin with a capital letter.
             const bool hasArguments = command.help[0] < 'a';
-            GameSendSystemText(player,
-                               std::string("/") + command.name + (hasArguments ? " " : ": ") + command.help);
+            std::string help = command.help;
+            if (const usize at = help.find("%u"); at != help.npos)
+                help.replace(at, 2, std::to_string(command.maxNumber));
+            GameSendSystemText(player, std::string("/") + command.name + (hasArguments ? " " : ": ") + help);
         }
 }
 

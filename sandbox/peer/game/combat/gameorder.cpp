@@ -6,6 +6,7 @@
 #include "sandbox/peer/game/gameworld.h"
 #include "sandbox/peer/game/match/gamematch.h"
 #include "sandbox/peer/game/mission/gamemission.h"
+#include "sandbox/peer/game/people/gametalk.h"
 #include <algorithm>
 #include <cmath>
 
@@ -98,6 +99,7 @@ static void PerformActionOnTarget(GameInstance & instance, GameAgent & agent, Ga
         if (target.canWander) GameHalt(instance, target);
         GameTurnToward(instance, target, GameGetPosition(instance, agent));
     }
+    if (kind == GameOrder::TALK) return GameBeginConversation(*agent.player, target);
     callback(*agent.player, target);  // may remove the target
 }
 

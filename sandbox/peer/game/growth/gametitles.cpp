@@ -163,6 +163,6 @@ static void RunFameCommand(GamePlayer & player, const std::string & arguments) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnShowTitle>(), GameHandles<OnHideTitle>()};
 static const GameCommand COMMANDS[] = {
-    {"fame", "TITLE POINTS: gives you points for a title, 0 to 2", RunFameCommand}};
+    {"fame", "TITLE POINTS: gives you points for a title, 0 to %u", RunFameCommand, GAME_TITLES - 1}};
 const PeerTopic PEER_CHCLITITLE = {
     .handlers = HANDLERS, .commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onWorldSent = OnWorldSent};

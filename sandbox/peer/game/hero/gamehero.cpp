@@ -20,6 +20,7 @@
 #include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/party/gameparty.h"
 #include "sandbox/peer/game/people/gamepeople.h"
+#include "sandbox/peer/game/people/gametownspeople.h"
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -676,13 +677,12 @@ static void OnSave(GamePlayer & player) {
         SaveHeroSettings(player, heroId, settings);
 }
 
-static void OnInstanceCreated(GameInstance & instance) {
-    if (!GameIsTown(instance.key.map)) return;
-    GameAddNpc(instance, PLACE_STYLIST, CLASS_TOWNSMAN, u"Perrin Comb", u"Stylist").onTalk =
-        [](GamePlayer & player, GameAgent &) { player.Send(HeroStylistOpenedMsg{}); };
-    GameAddNpc(instance, PLACE_HERO_STEPS, CLASS_GUARD, u"Registrar Lorn", u"Mercenaries").onTalk =
-        [](GamePlayer & player, GameAgent &) { player.Send(HeroRegisterOpenedMsg{}); };
-}
+const GameNpcService NPC_CHANGES_LOOKS = {
+    DIALOG_CRAFT, "I'd like a makeover.",
+    [](GamePlayer & player, GameAgent &) { player.Send(HeroStylistOpenedMsg{}); }};
+const GameNpcService NPC_REGISTERS_MERCENARIES = {
+    DIALOG_HERO, "I'd like to register a mercenary.",
+    [](GamePlayer & player, GameAgent &) { player.Send(HeroRegisterOpenedMsg{}); }};
 
 static void RunMinionsCommand(GamePlayer & player, const std::string & count) {
     constexpr int MAX_COUNT = 10, DEFAULT_COUNT = 3;
@@ -704,7 +704,6 @@ static const GameCommand COMMANDS[] = {
     {"minions", "COUNT: summons minions that fight for you", RunMinionsCommand}};
 const PeerTopic PEER_CHCLIHERO = {.handlers = HANDLERS,
                                   .commands = COMMANDS,
-                                  .onInstanceCreated = OnInstanceCreated,
                                   .onMapLoaded = OnMapLoaded,
                                   .onWorldSent = OnWorldSent,
                                   .onAgentSent = OnAgentSent,

@@ -97,24 +97,19 @@ static void RunBooksCommand(GamePlayer & player, const std::string &) {
     for (const Gift & gift : GIFTS) GiveIfMissing(player, gift);
 }
 
-static void OnInstanceCreated(GameInstance & instance) {
-    if (!GameIsTown(instance.key.map)) return;
-    GameAgent & seller = GameAddNpc(instance, PLACE_INN, CLASS_TOWNSMAN, u"Pell Quarto", u"Books");
-    seller.onTalk = [](GamePlayer & player, GameAgent & self) {
-        const auto gift =
-            std::ranges::find_if(GIFTS, [&](const Gift & candidate) { return !HasGift(player, candidate); });
-        if (gift == std::end(GIFTS))
-            return GameShowDialog(player, self,
-                                  "You have everything from my shelf now. Which book did you like best?");
-        if (!GiveIfMissing(player, *gift)) return GameSendRefusal(player, REFUSED_BAGS_FULL);
-        GameShowDialog(
-            player, self,
-            GameItemBookPageId(gift->def)
-                ? "Here is a page that was missing from your book. Open the book to insert it."
-                : "Here, this is for you. I've put it in your bag. Have a look when you have time.");
-    };
+static void GiveNextBook(GamePlayer & player, GameAgent & bookseller) {
+    const auto gift =
+        std::ranges::find_if(GIFTS, [&](const Gift & candidate) { return !HasGift(player, candidate); });
+    if (gift == std::end(GIFTS))
+        return GameShowDialog(player, bookseller,
+                              "You have everything from my shelf now. Which book did you like best?");
+    if (!GiveIfMissing(player, *gift)) return GameSendRefusal(player, REFUSED_BAGS_FULL);
+    GameShowDialog(player, bookseller,
+                   GameItemBookPageId(gift->def)
+                       ? "Here is a page that was missing from your book. Open the book to insert it."
+                       : "Here, this is for you. I've put it in your bag. Have a look when you have time.");
 }
+const GameNpcService NPC_GIVES_BOOKS = {DIALOG_ASK, "Do you have a book for me?", GiveNextBook};
 
 static const GameCommand COMMANDS[] = {{"books", "gives you all books", RunBooksCommand}};
-const PeerTopic PEER_ITCLIBOOK = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstanceCreated};
+const PeerTopic PEER_ITCLIBOOK = {.handlers = HANDLERS, .commands = COMMANDS};

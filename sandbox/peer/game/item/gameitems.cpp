@@ -406,7 +406,7 @@ static void RunGoldCommand(GamePlayer & player, const std::string & amount) {
     GameSetGold(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 100000)));
 }
 static const GameCommand COMMANDS[] = {
-    {"item", "KIND QUANTITY: gives you this item, 1 to 103", RunItemCommand},
+    {"item", "KIND QUANTITY: gives you this item, 1 to %u", RunItemCommand, ITEM_DEF_COUNT - 1},
     {"gold", "AMOUNT: sets your gold", RunGoldCommand},
 };
 const PeerTopic PEER_ITCLI = {.handlers = HANDLERS, .commands = COMMANDS, .onDeath = OnDeath};

@@ -8,6 +8,7 @@
 #include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/people/gamepeople.h"
 #include "sandbox/peer/game/people/gametalk.h"
+#include "sandbox/peer/game/people/gametownspeople.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
 #include <cstring>
@@ -183,22 +184,13 @@ void OnChangeGold(GamePlayer & player, const StorageChangeGold & request) {
     player.Send(StorageGoldMsg{.gold = inventory.storage->gold});
 }
 
+void OpenStorage(GamePlayer & player, GameAgent & keeper) {
+    DeliverPurchases(player);
+    player.Send(StorageOpenedMsg{.agent = keeper.id, .hasMaterials = 1});
+}
 void OnInstanceCreated(GameInstance & instance) {
-    if (!GameIsOutpost(instance.key.map)) return;
-    GameAgent & keeper =
-        GameAddNpc(instance, PLACE_STORAGE, CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", u"Storage");
-    GameTurnToward(instance, keeper, GameGetMap(instance.key.map).spawn);
-    keeper.onTalk = [](GamePlayer & player, GameAgent & self) {
-        const auto openStorage = [](GamePlayer & visitor, GameAgent & speaker) {
-            GameCloseDialog(visitor);
-            DeliverPurchases(visitor);
-            visitor.Send(StorageOpenedMsg{.agent = speaker.id, .hasMaterials = 1});
-        };
-        GameShowDialog(
-            player, self,
-            "Whatever you leave here is safe, and all of your characters can use it. I count it every night.",
-            {{DIALOG_STORAGE, "Show me my chests.", openStorage}, {DIALOG_BYE, "Farewell."}});
-    };
+    if (GameAgent * const keeper = GameFindProvider(instance, NPC_STORES_ITEMS))
+        GameTurnToward(instance, *keeper, GameGetMap(instance.key.map).spawn);
 }
 
 void RunStorageCommand(GamePlayer & player, const std::string &) {
@@ -210,6 +202,7 @@ const GameCommand COMMANDS[] = {{"storage", "opens your storage", RunStorageComm
 
 }  // namespace
 
+const GameNpcService NPC_STORES_ITEMS = {DIALOG_STORAGE, "Show me my chests.", OpenStorage, true};
 const PeerTopic PEER_ITCLISTORAGE = {.handlers = HANDLERS,
                                      .commands = COMMANDS,
                                      .onInstanceCreated = OnInstanceCreated,

@@ -3,6 +3,7 @@
 #include "qv/state/msg/msclifeat.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/people/gamepeople.h"
+#include "sandbox/peer/game/people/gametownspeople.h"
 
 static constexpr const char16_t * PLAYER_NAMES[] = {
     u"Maren Tal",   u"Wren Hallow", u"Corvin Dace", u"Petra Moss",  u"Halle Wick",  u"Oswin Tarr",
@@ -40,15 +41,11 @@ static void RunFeatsCommand(GamePlayer & player, const std::string &) {
     player.Send(FeatBoardMsg{.board = HERALD_BOARD});
 }
 
-static void OnInstanceCreated(GameInstance & instance) {
-    if (!GameIsTown(instance.key.map)) return;
-    GameAddNpc(instance, PLACE_ARENA, CLASS_GUARD, u"Herald Ash", u"Rankings").onTalk =
-        [](GamePlayer & player, GameAgent & self) {
-            player.Send(FeatBoardMsg{.agent = self.id, .board = HERALD_BOARD});
-        };
-}
+const GameNpcService NPC_SHOWS_RANKINGS = {
+    DIALOG_FIGHT, "Show me the rankings.", [](GamePlayer & player, GameAgent & herald) {
+        player.Send(FeatBoardMsg{.agent = herald.id, .board = HERALD_BOARD});
+    }};
 
 static const GameHandler HANDLERS[] = {GameHandles<OnListRequest>()};
 static const GameCommand COMMANDS[] = {{"feats", "shows the rankings", RunFeatsCommand}};
-const PeerTopic PEER_MSCLIFEAT = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstanceCreated};
+const PeerTopic PEER_MSCLIFEAT = {.handlers = HANDLERS, .commands = COMMANDS};

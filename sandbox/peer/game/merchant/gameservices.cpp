@@ -9,7 +9,6 @@
 #include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/chclidialog.h"
 #include "qv/state/msg/chcliservice.h"
-#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/combat/gameskills.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/guild/gameguild.h"
@@ -39,19 +38,12 @@ std::string & GetSavedData(GamePlayer & player, const char * saveKey) {
 
 // --- offers
 
-static const GameAgent * FindByJobTitle(GamePlayer & player, const char16_t * jobTitle) {
-    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
-        if (agent.jobTitle == jobTitle) return &agent;
-    return nullptr;
-}
-
-constexpr char16_t TRAINER_TITLE[] = u"Trainer";
-static void OfferTraining(GamePlayer & player) {
+static void OfferTraining(GamePlayer & player, GameAgent & trainer) {
+    GameBeginOffers(player, trainer);
     ServiceOfferMsg offer = {.service = SERVICE_LEARN_SKILL, .lotSize = 1};
     const std::vector<u32> skills = GameGetLearnableSkills(player);
-    const GameAgent * const trainer = FindByJobTitle(player, TRAINER_TITLE);
-    if (skills.empty() && trainer)
-        return GameShowDialog(player, *trainer, "You already know everything I can teach you.",
+    if (skills.empty())
+        return GameShowDialog(player, trainer, "You already know everything I can teach you.",
                               {{DIALOG_BYE, "Farewell."}});
     for (const u32 skill : skills) {
         if (offer.items.count == SERVICE_ITEMS) break;
@@ -98,7 +90,8 @@ static void SendUnlockableSkills(GamePlayer & player, u32 profession) {
     }
     player.Send(msg);
 }
-static void OfferUnlocks(GamePlayer & player) {
+static void OfferUnlocks(GamePlayer & player, GameAgent & keeper) {
+    GameBeginOffers(player, keeper);
     for (const CharService service : {SERVICE_UNLOCK_SKILL, SERVICE_UNLOCK_ITEM, SERVICE_UNLOCK_HERO})
         GameOfferService(player, {.service = service, .lotSize = 1});
     SendUnlockableSkills(player, GameGetProfessions(player).primary);
@@ -114,7 +107,8 @@ static u32 GetHiredServiceBits(GamePlayer & player) {
     return *hiredServiceBits |=
            static_cast<u32>(std::atoi(std::exchange(GetSavedData(player, SAVE_KEY_HIRED), "").c_str()));
 }
-static void OfferGuildServices(GamePlayer & player) {
+static void OfferGuildServices(GamePlayer & player, GameAgent & clerk) {
+    GameBeginOffers(player, clerk);
     if (!GameHasGuild(player))
         return GameOfferService(player,
                                 {.service = SERVICE_GUILD_REGISTER, .price = GUILD_PRICE, .lotSize = 1});
@@ -127,14 +121,13 @@ static void OfferGuildServices(GamePlayer & player) {
 }
 // Leaders of guilds that support no faction are asked first.
 constexpr u32 FACTION_SALT_COURT = 0;
-constexpr char16_t ENVOY_TITLE[] = u"Salt Court";
-static void OfferFactionServices(GamePlayer & player) {
-    const GameAgent * const envoy = FindByJobTitle(player, ENVOY_TITLE);
-    if (!envoy || !GameGuildCanChooseFaction(player))
+static void OfferFactionServices(GamePlayer & player, GameAgent & envoy) {
+    GameBeginOffers(player, envoy);
+    if (!GameGuildCanChooseFaction(player))
         return GameOfferService(
             player, {.service = SERVICE_GUILD_FACTION, .lotSize = 1, .faction = FACTION_SALT_COURT});
     GameShowDialog(
-        player, *envoy,
+        player, envoy,
         "Your guild does not support a faction yet. If you choose the Salt Court, you choose it for life.",
         {{DIALOG_ASK, "We want to support the Salt Court.",
           [](GamePlayer & leader, GameAgent &) {
@@ -143,7 +136,8 @@ static void OfferFactionServices(GamePlayer & player) {
           }},
          {DIALOG_BYE, "Not yet."}});
 }
-static void OfferNameAndScrolls(GamePlayer & player) {
+static void OfferNameAndScrolls(GamePlayer & player, GameAgent & scribe) {
+    GameBeginOffers(player, scribe);
     GameOfferService(player, {.service = SERVICE_ACCOUNT_NAME, .lotSize = 1});
     GameOfferTrading(player, TRADER_SCROLLS, GAME_SOLD_SINGLY,
                      {{.def = GAME_ITEM_SCROLL_BREATH}, {.def = GAME_ITEM_SCROLL_HARBOUR}});
@@ -257,11 +251,10 @@ static bool SellService(GamePlayer & player, u32 service, u32 expectedPrice, u32
     SendResult(player, service, error);
     return !error;
 }
-constexpr char16_t GUILD_CLERK_TITLE[] = u"Guilds";
 static void OnRegisterGuild(GamePlayer & player, const GuildRegister & request) {
     const bool isFounded = SellService(player, SERVICE_GUILD_REGISTER, request.gold, GUILD_PRICE,
                                        [&] { return GameGuildCreate(player, request.name, request.tag); });
-    const GameAgent * const clerk = FindByJobTitle(player, GUILD_CLERK_TITLE);
+    const GameAgent * const clerk = GameFindProvider(*player.instance, NPC_SERVES_GUILDS);
     if (!isFounded || !clerk) return;
     GameShowDialog(
         player, *clerk,
@@ -270,7 +263,7 @@ static void OnRegisterGuild(GamePlayer & player, const GuildRegister & request) 
         {{DIALOG_GUILD, "Show me the capes.",
           [](GamePlayer & founder, GameAgent & self) {
               GameCloseDialog(founder);
-              self.onTalk(founder, self);
+              OfferGuildServices(founder, self);
           }},
          {DIALOG_BYE, "Not now."}});
 }
@@ -292,7 +285,7 @@ static void OnBuyGuildService(GamePlayer & player, const GuildBuyService & reque
             if (hall.key.map == GAME_GUILD_HALL_MAP &&
                 &GetPeerGame()->states.Get<GameGuildRegistry>().hiredServices[hall.key.district] ==
                     &hiredServiceBits)
-                GameAddHiredMerchant(hall, request.service);
+                GameAddTownspeople(hall, request.service);
         return VENDOR_SUCCESS;
     });
 }
@@ -324,20 +317,17 @@ static void OnSetName(GamePlayer & player, const AccountSetName & request) {
 
 // --- merchants and commands
 
-static constexpr GameMerchant MERCHANTS[] = {
-    {PLACE_TRAINER, CLASS_TOWNSMAN, u"Aldis Thorne", TRAINER_TITLE, OfferTraining},
-    {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", OfferUnlocks},
-    {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", GUILD_CLERK_TITLE, OfferGuildServices},
-    {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names and scrolls", OfferNameAndScrolls},
-    {PLACE_TAILOR, CLASS_TOWNSMAN, u"Envoy Corso Brand", ENVOY_TITLE, OfferFactionServices}};
+const GameNpcService NPC_TEACHES_SKILLS = {DIALOG_SKILLS, "Teach me a skill.", OfferTraining};
+const GameNpcService NPC_SELLS_UNLOCKS = {DIALOG_SKILLS, "Show me your archive.", OfferUnlocks};
+const GameNpcService NPC_SERVES_GUILDS = {DIALOG_GUILD, "I'm here about a guild.", OfferGuildServices};
+const GameNpcService NPC_SELLS_SCROLLS = {DIALOG_SHOP, "Show me your scrolls.", OfferNameAndScrolls};
+const GameNpcService NPC_TAKES_DONATIONS = {DIALOG_GUILD, "I'd like to support you.", OfferFactionServices};
 
-static void OnInstanceCreated(GameInstance & instance) {
-    if (GameIsTown(instance.key.map))
-        for (const GameMerchant & merchant : MERCHANTS) GameAddMerchant(instance, merchant);
-}
+static constexpr const GameNpcService * SERVICES[] = {
+    &NPC_TEACHES_SKILLS, &NPC_SELLS_UNLOCKS, &NPC_SERVES_GUILDS, &NPC_SELLS_SCROLLS, &NPC_TAKES_DONATIONS};
 static void RunServiceCommand(GamePlayer & player, const std::string & number) {
     const u32 index = static_cast<u32>(std::atoi(number.c_str()));
-    if (index < ArrayLength(MERCHANTS)) GameOpenMerchantByCommand(player, MERCHANTS[index]);
+    if (index < ArrayLength(SERVICES)) GameProvideByCommand(player, *SERVICES[index]);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAnswer>(),          GameHandles<OnUnlockUpgrade>(),
@@ -345,8 +335,6 @@ static const GameHandler HANDLERS[] = {GameHandles<OnAnswer>(),          GameHan
                                        GameHandles<OnBuyGuildService>(), GameHandles<OnDonateFactionPoints>(),
                                        GameHandles<OnSetName>()};
 static const GameCommand COMMANDS[] = {
-    {"service", "NUMBER: opens a service window, 0 to 4", RunServiceCommand}};
-const PeerTopic PEER_CHCLISERVICE = {.handlers = HANDLERS,
-                                     .commands = COMMANDS,
-                                     .onInstanceCreated = OnInstanceCreated,
-                                     .onMapLoaded = SendAccountNameAndPoints};
+    {"service", "NUMBER: opens a service window, 0 to %u", RunServiceCommand, ArrayLength(SERVICES) - 1}};
+const PeerTopic PEER_CHCLISERVICE = {
+    .handlers = HANDLERS, .commands = COMMANDS, .onMapLoaded = SendAccountNameAndPoints};

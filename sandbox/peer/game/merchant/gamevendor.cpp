@@ -7,11 +7,9 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
-#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/guild/gameguild.h"
-#include "sandbox/peer/game/people/gamepeople.h"
 #include <algorithm>
 #include <cmath>
 #include <set>
@@ -50,11 +48,11 @@ Vendor & GetVendor(GamePlayer & player) { return player.states.Get<Vendor>(); }
 
 // --- sessions with a merchant
 
-void GameResetVendor(GamePlayer & player, u32 merchantId) {
+void GameBeginOffers(GamePlayer & player, const GameAgent & merchant) {
     Vendor & vendor = GetVendor(player);
     for (const auto & [itemId, goods] : vendor.goodsById) player.Send(ItemRemovedMsg{.item = itemId});
     vendor = {};
-    vendor.merchantId = merchantId;
+    vendor.merchantId = merchant.id;
     vendor.isNew = true;
 }
 
@@ -92,21 +90,12 @@ void GameSendServiceRefusal(GamePlayer & player, u32 service, u32 error) {
     player.Send(ServiceRefusedMsg{.service = service, .error = error});
 }
 
-void GameAddMerchant(GameInstance & instance, const GameMerchant & merchant) {
-    GameAddNpc(instance, merchant.townPlace, merchant.npcClass, merchant.name, merchant.jobTitle).onTalk =
-        [offerServices = merchant.offerServices](GamePlayer & player, GameAgent & self) {
-            GameResetVendor(player, self.id);
-            offerServices(player);
-        };
-}
-
-void GameOpenMerchantByCommand(GamePlayer & player, const GameMerchant & merchant) {
-    u32 merchantId = 1;
-    for (const auto & [agentId, agent] : GameGetWorld(*player.instance).agents)
-        if (agent.jobTitle == merchant.jobTitle) merchantId = agentId;
-    GameResetVendor(player, merchantId);
+void GameProvideByCommand(GamePlayer & player, const GameNpcService & service) {
+    GameAgent substitute;  // on maps where nobody provides it
+    substitute.id = 1;
+    GameAgent * const provider = GameFindProvider(*player.instance, service);
+    service.provide(player, provider ? *provider : substitute);
     GetVendor(player).isOpenedByCommand = true;
-    merchant.offerServices(player);
 }
 
 // --- trades
@@ -427,7 +416,8 @@ static ServiceOfferMsg MakeServiceOffer(GamePlayer & player, CharService service
     return offer;
 }
 
-static void OfferGoods(GamePlayer & player) {
+static void OfferGoods(GamePlayer & player, GameAgent & merchant) {
+    GameBeginOffers(player, merchant);
     GameOfferService(player, MakeServiceOffer(player, SERVICE_BUY,
                                               {{.def = GAME_ITEM_BREAD},
                                                {.def = GAME_ITEM_DRAUGHT},
@@ -440,7 +430,8 @@ static void OfferGoods(GamePlayer & player) {
     GameOfferService(player, {.service = SERVICE_SELL, .lotSize = 1});
 }
 
-static void OfferSmithing(GamePlayer & player) {
+static void OfferSmithing(GamePlayer & player, GameAgent & merchant) {
+    GameBeginOffers(player, merchant);
     // Only weapons that he does not craft: those would be cheaper than their materials.
     GameOfferService(player, MakeServiceOffer(player, SERVICE_BUY,
                                               {{.def = GAME_ITEM_SHIELD},
@@ -463,7 +454,8 @@ static void OfferSmithing(GamePlayer & player) {
     GameOfferService(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZE_PRICE, .lotSize = 1});
 }
 
-static void OfferCollection(GamePlayer & player) {
+static void OfferCollection(GamePlayer & player, GameAgent & merchant) {
+    GameBeginOffers(player, merchant);
     ServiceOfferMsg offer = MakeServiceOffer(player, SERVICE_COLLECT,
                                              {{.def = GAME_ITEM_DAGGERS},
                                               {.def = GAME_ITEM_STAFF},
@@ -483,7 +475,8 @@ static void OfferCollection(GamePlayer & player) {
         {{.def = GAME_ITEM_BOTTLED_SHIP}, {.def = GAME_ITEM_WHALE_TOOTH}, {.def = GAME_ITEM_MUSIC_BOX}});
 }
 
-static void OfferDyes(GamePlayer & player) {
+static void OfferDyes(GamePlayer & player, GameAgent & merchant) {
+    GameBeginOffers(player, merchant);
     GameOfferTrading(player, TRADER_DYES, GAME_SOLD_SINGLY,
                      {{.def = GAME_ITEM_DYE, .color = 2},
                       {.def = GAME_ITEM_DYE, .color = 3},
@@ -494,7 +487,8 @@ static void OfferDyes(GamePlayer & player) {
                       {.def = GAME_ITEM_DYE, .color = 8},
                       {.def = GAME_ITEM_DYE, .color = 9}});
 }
-static void OfferMaterials(GamePlayer & player) {
+static void OfferMaterials(GamePlayer & player, GameAgent & merchant) {
+    GameBeginOffers(player, merchant);
     constexpr u32 LOT_SIZE = 10;
     GameOfferTrading(player, TRADER_MATERIALS, LOT_SIZE,
                      {{.def = GAME_ITEM_IRON},
@@ -505,11 +499,13 @@ static void OfferMaterials(GamePlayer & player) {
                       {.def = GAME_ITEM_CANDLE}});
 }
 
-static void OfferRareMaterials(GamePlayer & player) {
+static void OfferRareMaterials(GamePlayer & player, GameAgent & merchant) {
+    GameBeginOffers(player, merchant);
     GameOfferTrading(player, TRADER_RARE_MATERIALS, GAME_SOLD_SINGLY, {{.def = GAME_ITEM_AMBER}});
 }
 
-static void OfferRunes(GamePlayer & player) {
+static void OfferRunes(GamePlayer & player, GameAgent & merchant) {
+    GameBeginOffers(player, merchant);
     GameOfferTrading(player, TRADER_RUNES, GAME_SOLD_SINGLY,
                      {{.def = GAME_ITEM_LINING},
                       {.def = GAME_ITEM_RUNE_HEARTH},
@@ -519,68 +515,34 @@ static void OfferRunes(GamePlayer & player) {
                       {.def = GAME_ITEM_POMMEL}});
 }
 
-enum MerchantIndex : u32 {
-    GENERAL_MERCHANT,
-    SMITH,
-    COLLECTOR,
-    DYER,
-    MATERIAL_TRADER,
-    RUNE_TRADER,
-    RARE_MATERIAL_TRADER
-};
-constexpr u32 ONLY_FOR_HIRE = TOWN_PLACE_COUNT;
-static constexpr GameMerchant MERCHANTS[] = {
-    {PLACE_STALL_FRUIT, CLASS_TOWNSWOMAN, u"Marta Quillon", u"Merchant", OfferGoods},
-    {PLACE_SMITHY, CLASS_TOWNSMAN, u"Orrin Slate", u"Smith", OfferSmithing},
-    {PLACE_COLLECTOR, CLASS_TOWNSMAN, u"Tibbet Crow", u"Collector", OfferCollection},
-    {PLACE_DYE_TRADER, CLASS_TOWNSWOMAN, u"Ysolt Madder", u"Dyer", OfferDyes},
-    {PLACE_STALL_IRON, CLASS_TOWNSMAN, u"Bolo Varrick", u"Materials", OfferMaterials},
-    {PLACE_GUILD_HOUSE, CLASS_TOWNSWOMAN, u"Hesper Marl", u"Runes", OfferRunes},
-    {ONLY_FOR_HIRE, CLASS_TOWNSWOMAN, u"Isaura Brome", u"Rare materials", OfferRareMaterials}};
-
-void GameAddHiredMerchant(GameInstance & hall, u32 service) {
-    // In the hall, a building stands at the dyer's usual place.
-    static constexpr struct {
-        u32 service;
-        MerchantIndex merchantIndex;
-        TownPlaceId townPlace;
-    } HIRED_MERCHANTS[] = {{1, GENERAL_MERCHANT, PLACE_STALL_FRUIT},
-                           {4, SMITH, PLACE_SMITHY},
-                           {5, DYER, PLACE_TAILOR},
-                           {6, RUNE_TRADER, PLACE_GUILD_HOUSE},
-                           {8, MATERIAL_TRADER, PLACE_STALL_IRON},
-                           {9, RARE_MATERIAL_TRADER, PLACE_STALL_CLOTH}};
-    for (const auto & hiredMerchant : HIRED_MERCHANTS) {
-        if (hiredMerchant.service != service) continue;
-        GameMerchant merchant = MERCHANTS[hiredMerchant.merchantIndex];
-        merchant.townPlace = hiredMerchant.townPlace;
-        GameAddMerchant(hall, merchant);
-    }
-}
+const GameNpcService NPC_SELLS_GOODS = {DIALOG_SHOP, "Show me your goods.", OfferGoods};
+const GameNpcService NPC_SELLS_ARMS = {DIALOG_CRAFT, "Show me your weapons.", OfferSmithing};
+const GameNpcService NPC_COLLECTS_KEYS = {DIALOG_SHOP, "What do you give for keys?", OfferCollection};
+const GameNpcService NPC_TRADES_DYES = {DIALOG_SHOP, "Show me your dyes.", OfferDyes};
+const GameNpcService NPC_TRADES_MATERIALS = {DIALOG_SHOP, "Show me your materials.", OfferMaterials};
+const GameNpcService NPC_TRADES_RARE_MATERIALS = {DIALOG_SHOP, "Show me your amber.", OfferRareMaterials};
+const GameNpcService NPC_TRADES_RUNES = {DIALOG_SHOP, "Show me your runes.", OfferRunes};
 
 static void OnInstanceCreated(GameInstance & instance) {
-    const u32 map = instance.key.map;
-    if (GameIsTown(map)) {
-        for (const GameMerchant & merchant : MERCHANTS)
-            if (merchant.townPlace != ONLY_FOR_HIRE) GameAddMerchant(instance, merchant);
-    } else if (GameIsOutpost(map) && GameGetMap(map).file == MAP_TARN)  // only the fruit stall
-        GameAddMerchant(instance, MERCHANTS[GENERAL_MERCHANT]);
-    if (map != GAME_GUILD_HALL_MAP) return;
+    if (instance.key.map != GAME_GUILD_HALL_MAP) return;
     // The district of a hall is the id of its guild.
     const auto & hiredByGuild = GetPeerGame()->states.Get<GameGuildRegistry>().hiredServices;
     const auto hiredServices = hiredByGuild.find(instance.key.district);
-    for (u32 service = 0; service < GUILD_SERVICES && hiredServices != hiredByGuild.end(); ++service)
-        if (hiredServices->second >> service & 1) GameAddHiredMerchant(instance, service);
+    for (u32 service = 1; service < GUILD_SERVICES && hiredServices != hiredByGuild.end(); ++service)
+        if (hiredServices->second >> service & 1) GameAddTownspeople(instance, service);
 }
 
+static constexpr const GameNpcService * MERCHANTS[] = {
+    &NPC_SELLS_GOODS,      &NPC_SELLS_ARMS,   &NPC_COLLECTS_KEYS,        &NPC_TRADES_DYES,
+    &NPC_TRADES_MATERIALS, &NPC_TRADES_RUNES, &NPC_TRADES_RARE_MATERIALS};
 static void RunMerchantCommand(GamePlayer & player, const std::string & number) {
     const u32 index = static_cast<u32>(std::atoi(number.c_str()));
-    if (index < ArrayLength(MERCHANTS)) GameOpenMerchantByCommand(player, MERCHANTS[index]);
+    if (index < ArrayLength(MERCHANTS)) GameProvideByCommand(player, *MERCHANTS[index]);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnTransact>(), GameHandles<OnTransactStacks>(),
                                        GameHandles<OnQuoteRequest>(), GameHandles<OnCancelQuote>()};
-static const GameCommand COMMANDS[] = {
-    {"merchant", "NUMBER: opens a merchant's window, 0 to 6", RunMerchantCommand}};
+static const GameCommand COMMANDS[] = {{"merchant", "NUMBER: opens a merchant's window, 0 to %u",
+                                        RunMerchantCommand, ArrayLength(MERCHANTS) - 1}};
 const PeerTopic PEER_CHCLIVENDOR = {
     .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstanceCreated};

@@ -4,26 +4,18 @@
 #pragma once
 #include "qv/state/msg/chclivendor.h"
 #include "sandbox/peer/game/item/gameitems.h"
-#include "sandbox/peer/game/people/gamepeople.h"
+#include "sandbox/peer/game/people/gametownspeople.h"
+
+// One bit for each service of a guild hall that a merchant can provide (GameTownsperson::guildService).
+constexpr u32 GAME_HIRABLE_SERVICE_BITS = 0x372;
 
 constexpr u32 VENDOR_SUCCESS = 0;  // all other results are of VendorError
 
-struct GameMerchant {
-    u32 townPlace;  // TownPlaceId
-    GameClass npcClass;
-    const char16_t * name;
-    const char16_t * jobTitle;
-    void (*offerServices)(GamePlayer & player);  // calls GameOfferService for each service
-};
-void GameAddMerchant(GameInstance & instance, const GameMerchant & merchant);  // to the place in the town
-// Opens the merchant's window from anywhere.
-void GameOpenMerchantByCommand(GamePlayer & player, const GameMerchant & merchant);
-
-// One bit for each service of a guild hall that a merchant can provide.
-constexpr u32 GAME_HIRABLE_SERVICE_BITS = 0x372;
-void GameAddHiredMerchant(GameInstance & hall, u32 service);
-
+// Begins the offers of a merchant, and ends those of the previous one.
+void GameBeginOffers(GamePlayer & player, const GameAgent & merchant);
 void GameOfferService(GamePlayer & player, ServiceOfferMsg offer);  // sets the offer's agent and isNew
+// Provides the service from anywhere.
+void GameProvideByCommand(GamePlayer & player, const GameNpcService & service);
 bool GameIsServiceAvailable(GamePlayer & player, u32 service);
 // Sends an item for sale, and returns its id. Only this service sells it; CHAR_SERVICES: none does.
 u32 GameAddGoods(GamePlayer & player, GameItem item, u32 service = CHAR_SERVICES);

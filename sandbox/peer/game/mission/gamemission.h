@@ -25,6 +25,8 @@ bool GameIsInCinematic(GameInstance & instance);
 struct StatusClockMsg GameMakeStatusClock(const char16_t * text, u32 ms);
 
 void GameSendMission(GamePlayer & player);
+// Returns false if the NPC has nothing to say about quests.
+bool GameTalkAboutQuests(GamePlayer & player, const GameAgent & npc);  // gamequest.cpp
 void GameMissionTick(GameInstance & instance, u32 ms);
 void GameOnMissionDeath(GameInstance & instance, GameAgent & agent);
 

@@ -12,6 +12,7 @@
 #include "sandbox/peer/game/mission/gamequestdata.h"
 #include "sandbox/peer/game/people/gamepeople.h"
 #include "sandbox/peer/game/people/gametalk.h"
+#include "sandbox/peer/game/people/gametownspeople.h"
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -101,8 +102,15 @@ static const CodedChar * EncodePlain(const std::u16string & text) {
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}});
 }
 
-static void ShowFinalDialog(GamePlayer & player, const GameAgent & speaker, const std::u16string & text) {
-    GameShowDialog(player, speaker, GameToUtf8(text.c_str()), {{DIALOG_BYE, "Farewell."}});
+// Merchants also offer their goods, as the player may have come for those.
+static void ShowQuestDialog(GamePlayer & player, const GameAgent & npc, const std::u16string & text,
+                            std::vector<GameDialogOption> options) {
+    if (const GameNpcService * const service = GameGetOnlyService(npc))
+        options.insert(options.end() - 1, GameMakeServiceOption(*service));
+    GameShowDialog(player, npc, GameToUtf8(text.c_str()), std::move(options));
+}
+static void ShowFinalDialog(GamePlayer & player, const GameAgent & npc, const std::u16string & text) {
+    ShowQuestDialog(player, npc, text, {{DIALOG_BYE, "Farewell."}});
 }
 
 // Returns the position of the nearest living monster that counts for the quest.
@@ -278,8 +286,9 @@ static void RemoveQuest(GamePlayer & player, u32 questIndex) {
     SendQuestMarkers(player);
 }
 
-// Returns whether the conversation was about a quest. Players who decline one hear the NPC's normal text.
-static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const GameAgent::Proc & defaultTalk) {
+// Players who decline a quest hear the NPC's normal text.
+bool GameTalkAboutQuests(GamePlayer & player, const GameAgent & npc) {
+    const GameAgent::Proc otherSubjects = GameGetOnlyService(npc) ? nullptr : npc.onTalk;
     for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex) {
         const GameQuestData & quest = QUEST_DATA[questIndex];
         const bool isRunning = GetQuests(player).progressByQuest.contains(questIndex),
@@ -305,37 +314,30 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
             return true;
         }
         if (npc.name == quest.giverName && IsQuestOffered(GetQuests(player), questIndex)) {
-            GameShowDialog(player, npc, GameToUtf8(quest.offerText),
-                           {{DIALOG_QUEST, "Leave it to me.",
-                             [questIndex](GamePlayer & taker, GameAgent &) {
-                                 GameCloseDialog(taker);
-                                 if (!GetQuests(taker).progressByQuest.contains(questIndex))
-                                     BeginQuest(taker, questIndex);
-                             }},
-                            {DIALOG_BYE, "Not now.", defaultTalk}});
+            ShowQuestDialog(player, npc, quest.offerText,
+                            {{DIALOG_QUEST, "Leave it to me.",
+                              [questIndex](GamePlayer & taker, GameAgent &) {
+                                  GameCloseDialog(taker);
+                                  if (!GetQuests(taker).progressByQuest.contains(questIndex))
+                                      BeginQuest(taker, questIndex);
+                              }},
+                             {DIALOG_BYE, "Not now.", otherSubjects}});
             return true;
         }
     }
     // The giver of an unfinished quest repeats the task.
-    for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest)
-        if (npc.name == QUEST_DATA[questIndex].giverName) {
-            GameShowDialog(
-                player, npc, GameToUtf8(QUEST_DATA[questIndex].task),
-                {{DIALOG_ASK, "Let's talk about something else.", defaultTalk}, {DIALOG_BYE, "Farewell."}});
-            return true;
-        }
+    for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest) {
+        if (npc.name != QUEST_DATA[questIndex].giverName) continue;
+        std::vector<GameDialogOption> options = {{DIALOG_BYE, "Farewell."}};
+        if (otherSubjects)
+            options.insert(options.begin(), {DIALOG_ASK, "Let's talk about something else.", otherSubjects});
+        ShowQuestDialog(player, npc, QUEST_DATA[questIndex].task, std::move(options));
+        return true;
+    }
     return false;
 }
 
 // --- events and requests
-
-static void OnInstanceCreated(GameInstance & instance) {
-    for (auto & [id, agent] : GameGetWorld(instance).agents)
-        if (agent.onTalk)
-            agent.onTalk = [defaultTalk = agent.onTalk](GamePlayer & player, GameAgent & self) {
-                if (!TalkAboutQuests(player, self, defaultTalk)) defaultTalk(player, self);
-            };
-}
 
 // Tells new players where they are, what to do, and how. Limited to what the chat shows at once.
 static void SendWelcome(GamePlayer & player) {
@@ -433,14 +435,13 @@ static void RunObjectiveDoneCommand(GamePlayer & player, const std::string &) {
 static const GameHandler HANDLERS[] = {GameHandles<OnDetailRequest>(), GameHandles<OnAbandon>(),
                                        GameHandles<OnSetActive>(), GameHandles<OnClearActive>()};
 static const GameCommand COMMANDS[] = {
-    {"quest", "NUMBER: gives you this quest, 0 to 7", RunQuestCommand},
+    {"quest", "NUMBER: gives you this quest, 0 to %u", RunQuestCommand, QUEST_COUNT - 1},
     {"questgoeson", "NUMBER: advances this quest by one step", RunAdvanceCommand},
     {"objective", "TEXT: adds a mission objective", RunObjectiveCommand},
     {"objectivetext", "TEXT: changes the last mission objective", RunObjectiveTextCommand},
     {"objectivedone", "completes the last mission objective", RunObjectiveDoneCommand}};
 const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
-                                   .onInstanceCreated = OnInstanceCreated,
                                    .onMapLoaded = OnMapLoaded,
                                    .onAgentSent = SendQuestMarker,
                                    .onDeath = OnDeath};

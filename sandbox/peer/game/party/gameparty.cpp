@@ -374,7 +374,6 @@ void GamePartyCallTarget(GamePlayer & player, u32 agentId) {  // 0: no target
 
 static void OnInstanceCreated(GameInstance & instance) {
     if (GameIsOutpost(instance.key.map)) GameAddHenchmenToTown(instance);
-    if (instance.key.map == HOLLOW_QUAY) GameAddFerry(instance);
 }
 // Observers belong to no party, and see all of them. Waits for the first party, since bots only come when there are
 // observers.

@@ -103,7 +103,6 @@ std::vector<GamePartyGroup::Member>::iterator GamePartyFindMember(GamePartyGroup
 std::shared_ptr<GamePartyGroup> GameCreatePartyGroup(const GamePartyGroup & group);
 void GameRemoveFromPartyGroup(GamePartyGroup & group, const GameCharacter & character);
 void GamePartyTravelToMap(GameParty & party, u32 map);
-void GameAddFerry(GameInstance & instance);
 void GamePartyOnEnter(GamePlayer & player);
 void GamePartyOnSendAgents(GamePlayer & player);
 void GamePartyOnWorldSent(GamePlayer & player);

@@ -11,6 +11,7 @@
 #include "sandbox/peer/game/party/gamepartyint.h"
 #include "sandbox/peer/game/people/gamepeople.h"
 #include "sandbox/peer/game/people/gametalk.h"
+#include "sandbox/peer/game/people/gametownspeople.h"
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
 
@@ -293,21 +294,20 @@ static void UnlockParty(GameParty & party) {
     if (party.state & PARTY_IS_LOCKED) GamePartySetState(party, party.state & ~u32{PARTY_IS_LOCKED});
 }
 
-void GameAddFerry(GameInstance & instance) {
-    GameAddNpc(instance, PLACE_FERRY, CLASS_TOWNSWOMAN, u"Ferrywoman Dell", u"Ferry").onTalk =
-        [](GamePlayer & player, GameAgent & self) {
-            if (!GameFindLedParty(player))
-                return GameShowDialog(player, self, "Only your party leader can tell me when to leave.");
-            GameShowDialog(player, self, "The ferry takes your whole party to Reedgate Camp. Ready to leave?",
-                           {{DIALOG_TRAVEL, "Cast off.",
-                             [](GamePlayer & leader, GameAgent &) {
-                                 GameCloseDialog(leader);
-                                 if (GameParty * const party = GameFindLedParty(leader))
-                                     GamePartyTravelToMap(*party, GAME_REEDGATE_CAMP);
-                             }},
-                            {DIALOG_BYE, "Not now."}});
-        };
+static void OfferPassage(GamePlayer & player, GameAgent & ferrywoman) {
+    if (!GameFindLedParty(player))
+        return GameShowDialog(player, ferrywoman, "Only your party leader can tell me when to leave.");
+    GameShowDialog(player, ferrywoman, "The ferry takes your whole party to Reedgate Camp. Ready to leave?",
+                   {{DIALOG_TRAVEL, "Cast off.",
+                     [](GamePlayer & leader, GameAgent &) {
+                         GameCloseDialog(leader);
+                         if (GameParty * const party = GameFindLedParty(leader))
+                             GamePartyTravelToMap(*party, GAME_REEDGATE_CAMP);
+                     }},
+                    {DIALOG_BYE, "Not now."}});
 }
+const GameNpcService NPC_RUNS_FERRY = {DIALOG_TRAVEL, "Where does the ferry go?", OfferPassage};
+
 // Matches have up to four opponents. Henchmen stay behind if there is no room.
 bool GameCheckMatchPartySize(GameParty & party) {
     if (party.CountPlayersAndHeroes() <= ConstMissionGet(MAP_ARENA).partySize) return true;

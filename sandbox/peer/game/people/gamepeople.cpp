@@ -341,8 +341,8 @@ static void ChooseUniqueVariant(GameInstance & instance, GameAgent * agent) {
         }
 }
 
-GameAgent & GameAddAgentAtTownPlace(GameInstance & instance, u32 townPlace, GameAgent agent) {
-    const auto & [point, degrees, sits] = TownGetPlace(GetMapFile(instance), townPlace);
+GameAgent & GameAddAgentAt(GameInstance & instance, const TownPlace & place, GameAgent agent) {
+    const auto & [point, degrees, sits] = place;
     agent.initialPosition = agent.spawnPoint = point;
     if (sits) agent.status |= CHAR_STATUS_SITTING;
     ChooseUniqueVariant(instance, &agent);
@@ -351,11 +351,8 @@ GameAgent & GameAddAgentAtTownPlace(GameInstance & instance, u32 townPlace, Game
     GameTurnToward(instance, npc, {point.x + 100 * std::sin(angle), point.y + 100 * std::cos(angle)});
     return npc;
 }
-GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass npcClass, const char16_t * name,
-                       const char16_t * jobTitle) {
-    return GameAddAgentAtTownPlace(
-        instance, townPlace,
-        GameMakeNpc(npcClass, GameGetLocalNpcName(instance, townPlace, name), {}, jobTitle));
+GameAgent & GameAddAgentAtTownPlace(GameInstance & instance, u32 townPlace, GameAgent agent) {
+    return GameAddAgentAt(instance, TownGetPlace(GetMapFile(instance), townPlace), std::move(agent));
 }
 
 GameAgent GameMakeMonster(GameClass monsterClass, const Coord2f & point, u32 extraLevels) {
@@ -410,7 +407,7 @@ void GameAddCrowd(GameInstance & instance, u32 count, GameCrowdArea area) {
 void GamePopulate(GameInstance & instance) {
     constexpr u32 WANDERERS = 8;
     if (GameIsOutpost(instance.key.map)) {
-        GameAddTownNpcs(instance);
+        GameAddTownspeople(instance);
         return GameAddCrowd(instance, WANDERERS, GAME_AHEAD_OF_ARRIVALS);
     }
     if (GameIsExplorable(instance.key.map)) GameAddMonsters(instance);

@@ -31,10 +31,8 @@ struct CharPlayerMsg GameMakePlayerMsg(const GamePlayer & player);
 // Returns an agent for GameAddAgent. The appearance of townspeople depends on their name.
 GameAgent GameMakeNpc(GameClass npcClass, const char16_t * name, const Coord2f & point,
                       const char16_t * jobTitle = u"");
-// At a place of the town, facing in the direction that belongs to it.
+GameAgent & GameAddAgentAt(GameInstance & instance, const struct TownPlace & place, GameAgent agent);
 GameAgent & GameAddAgentAtTownPlace(GameInstance & instance, u32 townPlace, GameAgent agent);
-GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass npcClass, const char16_t * name,
-                       const char16_t * jobTitle = u"");
 GameAgent GameMakeMonster(GameClass monsterClass, const Coord2f & point, u32 extraLevels = 0);
 
 std::u16string GameGetAgentName(const GameAgent & agent);

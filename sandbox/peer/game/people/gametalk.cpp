@@ -1,7 +1,10 @@
 // Dialogues with NPCs, notices and votes.
 #include "sandbox/peer/game/people/gametalk.h"
 #include "base/rtl/str.h"
+#include "qv/comm/comm.h"
 #include "qv/state/msg/chclidialog.h"
+#include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/mission/gamemission.h"
 #include <cstdlib>
 
 namespace {
@@ -42,9 +45,21 @@ void GameCloseDialog(GamePlayer & player) {
     player.Send(DialogMsg{});
 }
 
+void GameBeginConversation(GamePlayer & player, GameAgent & npc) {
+    const GameAgent::Proc onTalk = npc.onTalk;  // may remove the NPC
+    if (!GameTalkAboutQuests(player, npc)) onTalk(player, npc);
+}
+
 void GameSendSpeech(GamePlayer & player, const GameAgent & speaker, const std::string & text) {
     DialogSpeechMsg msg = {.agent = speaker.id};
     EncodePlainText(msg.text, text);
+    player.Send(msg);
+}
+
+void GameSendSpeechBubble(GamePlayer & player, const GameAgent & speaker, const std::string & text) {
+    ChatAgentMsg msg = {.channel = CHAT_LOCAL, .agent = speaker.id};
+    EncodePlainText(msg.text, text);
+    GameCopyText(msg.sender, TextEncode(TEXT_PLAIN, {{TEXT_STR1, speaker.name.c_str()}}));
     player.Send(msg);
 }
 

@@ -21,8 +21,13 @@ void GameShowDialog(GamePlayer & player, const GameAgent & speaker, const std::s
                     std::vector<GameDialogOption> options = {});
 void GameCloseDialog(GamePlayer & player);
 
-// Shows speech without a dialogue, to one player.
+// A player has reached an NPC with onTalk. Quests come first.
+void GameBeginConversation(GamePlayer & player, GameAgent & npc);
+
+// Both show speech to one player, without a dialogue: in a window with a portrait, or in a bubble above the speaker's
+// head, which does not cover a window that opens at the same time.
 void GameSendSpeech(GamePlayer & player, const GameAgent & speaker, const std::string & text);
+void GameSendSpeechBubble(GamePlayer & player, const GameAgent & speaker, const std::string & text);
 struct GameNoticeOptions {
     bool isTitle = false, replacesOthers = false;
 };

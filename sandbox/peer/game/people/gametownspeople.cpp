@@ -1,7 +1,7 @@
 #include "sandbox/peer/game/people/gametownspeople.h"
 #include "qv/state/msg/chclidialog.h"
-#include "sandbox/content/maps/files.h"
-#include "sandbox/peer/game/people/gamepeople.h"
+#include "sandbox/content/maps/townprops.h"
+#include "sandbox/peer/game/guild/gameguild.h"
 #include "sandbox/peer/game/people/gametalk.h"
 #include <algorithm>
 
@@ -13,7 +13,6 @@ enum : u32 {  // rows of src/qv/const/composite
     COMPOSITE_SHIRT = 50,
     COMPOSITE_QUILT = 55
 };
-constexpr u32 NO_MAP_FILE = ~0u;  // in missing rows of tables
 
 }  // namespace
 
@@ -118,15 +117,6 @@ static constexpr GameNpcStyle NPC_STYLES[] = {
      {"I'd hum along, but my front door would open.", "Low tide at noon. Bring a bucket.",
       "Everyone here sings. Some of us shouldn't.", "If a stone hums at you, hum back. It's only polite."}}};
 
-struct LocalName {
-    u32 mapFile = NO_MAP_FILE;
-    TownPlaceId townPlace = TOWN_PLACE_COUNT;
-    const char16_t * name = nullptr;
-};
-static constexpr LocalName LOCAL_NAMES[] = {
-#include <table/localname.inc>
-};
-
 u32 GameGetNpcStyleIndex(const GameInstance & instance) {
     const auto found =
         std::ranges::find(NPC_STYLES, GameGetMap(instance.key.map).file, &GameNpcStyle::mapFile);
@@ -140,64 +130,84 @@ const char16_t * GameGetWandererName(const GameInstance & instance, u32 index) {
     return NPC_STYLES[(GameGetNpcStyleIndex(instance) + index / NAMES_PER_STYLE) % ArrayLength(NPC_STYLES)]
         .wandererNames[index % NAMES_PER_STYLE];
 }
-const char16_t * GameGetLocalNpcName(const GameInstance & instance, u32 townPlace,
-                                     const char16_t * defaultName) {
-    for (const LocalName & localName : LOCAL_NAMES)
-        if (localName.mapFile == GameGetMap(instance.key.map).file && localName.townPlace == townPlace)
-            return localName.name;
-    return defaultName;
-}
 
-// --- townspeople with a conversation
+static constexpr GameTownsperson TOWNSPEOPLE[] = {
+#include <table/townsperson.inc>
+};
 
-struct TalkingNpc {
-    u32 mapFile = NO_MAP_FILE;
-    TownPlaceId townPlace = TOWN_PLACE_COUNT;
-    GameClass npcClass = CLASSES;
-    const char16_t * name = nullptr;
-    const char16_t * greeting = nullptr;
-    DialogKind kind = {};
-    const char16_t * question = nullptr;
-    const char16_t * reply = nullptr;
-    DialogKind kind2 = {};
-    const char16_t * question2 = nullptr;
-    const char16_t * reply2 = nullptr;
-};
-static constexpr TalkingNpc TALKING_NPCS[] = {
-#include <table/conversation.inc>
-};
+// --- conversations
 
 // Shows the lines one by one, while the player can move on.
-static void TellStory(GamePlayer & player, GameAgent & self) {
-    GameCloseDialog(player);
+static void TellStory(GamePlayer & player, GameAgent & npc) {
     for (const char * line :
          {"Once a lamplighter lost her way in the marsh, and hung her lamps on the reeds.",
           "By morning she was home. Her lamps were not.",
           "They are still waiting for her. Don't follow them: they think everyone is her."})
-        GameSendSpeech(player, self, line);
+        GameSendSpeech(player, npc, line);
+}
+const GameNpcService NPC_TELLS_STORY = {DIALOG_ASK, "Tell me.", TellStory, true};
+
+const GameNpcService * GameGetOnlyService(const GameAgent & npc) {
+    const GameTownsperson * const person = npc.townsperson;
+    const bool isOnly = person && person->service && !person->service2 && !person->question;
+    return isOnly && !person->service->isOnRequest ? person->service : nullptr;
+}
+GameDialogOption GameMakeServiceOption(const GameNpcService & service) {
+    return {service.kind, service.request, [&service](GamePlayer & player, GameAgent & npc) {
+                GameCloseDialog(player);
+                service.provide(player, npc);
+            }};
 }
 
-static void ShowConversation(GamePlayer & player, GameAgent & self, const TalkingNpc & npc,
-                             const char16_t * text) {
+static void ShowConversation(GamePlayer & player, const GameAgent & npc, const char16_t * text) {
+    const GameTownsperson & townsperson = *npc.townsperson;
     std::vector<GameDialogOption> options;
+    for (const GameNpcService * service : {townsperson.service, townsperson.service2})
+        if (service) options.push_back(GameMakeServiceOption(*service));
     const auto addQuestion = [&](DialogKind kind, const char16_t * question, const char16_t * reply) {
-        if (!question || reply == text) return;
-        options.push_back(
-            {kind, GameToUtf8(question), [&npc, reply](GamePlayer & listener, GameAgent & speaker) {
-                 reply ? ShowConversation(listener, speaker, npc, reply) : TellStory(listener, speaker);
-             }});
+        if (question && reply != text)
+            options.push_back({kind, GameToUtf8(question), [reply](GamePlayer & visitor, GameAgent & self) {
+                                   ShowConversation(visitor, self, reply);
+                               }});
     };
-    addQuestion(npc.kind, npc.question, npc.reply);
-    addQuestion(npc.kind2, npc.question2, npc.reply2);
+    addQuestion(townsperson.kind, townsperson.question, townsperson.reply);
+    addQuestion(townsperson.kind2, townsperson.question2, townsperson.reply2);
     options.push_back({DIALOG_BYE, "Farewell."});
-    GameShowDialog(player, self, GameToUtf8(text), std::move(options));
+    GameShowDialog(player, npc, GameToUtf8(text), std::move(options));
 }
 
-void GameAddTownNpcs(GameInstance & instance) {
-    for (const TalkingNpc & npc : TALKING_NPCS)
-        if (npc.mapFile == GameGetMap(instance.key.map).file)
-            GameAddNpc(instance, npc.townPlace, npc.npcClass, npc.name).onTalk = [&npc](GamePlayer & player,
-                                                                                        GameAgent & self) {
-                ShowConversation(player, self, npc, npc.greeting);
-            };
+static void TalkToTownsperson(GamePlayer & player, GameAgent & npc) {
+    const char16_t * const greeting = npc.townsperson->greeting;
+    const GameNpcService * const service = GameGetOnlyService(npc);
+    if (!service) return ShowConversation(player, npc, greeting);
+    if (*greeting) GameSendSpeechBubble(player, npc, GameToUtf8(greeting));
+    service->provide(player, npc);
+}
+
+// --- the people of a town
+
+GameAgent & GameAddTownsperson(GameInstance & instance, const GameTownsperson & townsperson) {
+    const auto & [place, coordinates] = townsperson.position;
+    GameAgent agent = GameMakeNpc(townsperson.npcClass, townsperson.name, {}, townsperson.jobTitle);
+    agent.townsperson = &townsperson;
+    agent.onTalk = TalkToTownsperson;
+    return GameAddAgentAt(instance,
+                          place == TOWN_PLACE_COUNT ? coordinates
+                                                    : TownGetPlace(GameGetMap(instance.key.map).file, place),
+                          std::move(agent));
+}
+
+void GameAddTownspeople(GameInstance & instance, u32 guildService) {
+    for (const GameTownsperson & townsperson : TOWNSPEOPLE)
+        if (GameGetMap(townsperson.town).file == GameGetMap(instance.key.map).file &&
+            townsperson.guildService == guildService)
+            GameAddTownsperson(instance, townsperson);
+}
+
+GameAgent * GameFindProvider(GameInstance & instance, const GameNpcService & service) {
+    for (auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.townsperson &&
+            (agent.townsperson->service == &service || agent.townsperson->service2 == &service))
+            return &agent;
+    return nullptr;
 }

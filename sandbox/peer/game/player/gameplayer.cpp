@@ -15,7 +15,9 @@
 #include "sandbox/peer/game/match/gamematch.h"
 #include "sandbox/peer/game/party/gameparty.h"
 #include "sandbox/peer/game/people/gamepeople.h"
+#include <cmath>
 #include <cstdio>
+#include <numbers>
 
 // --- arrival and departure
 
@@ -400,6 +402,19 @@ static void RunCrowdCommand(GamePlayer & player, const std::string & count) {
     if (!GameRefuseIfCrowded(player))
         GameAddCrowd(*player.instance, static_cast<u32>(std::clamp(std::atoi(count.c_str()), 1, MAX_COUNT)));
 }
+// In the format of people/townsperson/*.csv.
+static void RunWhereCommand(GamePlayer & player, const std::string &) {
+    AgentAddMsg state = {};
+    {
+        const PropContextScope scope(GameGetWorld(*player.instance).context);
+        if (!AgentGetState(player.agentId, &state)) return;
+    }
+    const f32 degrees = std::atan2(state.direction.x, state.direction.y) * 180 / std::numbers::pi_v<f32>;
+    char text[64];
+    std::snprintf(text, sizeof(text), "\"{%ld, %ld, %ld}\"", std::lround(state.position.x),
+                  std::lround(state.position.y), std::lround(degrees));
+    GameSendSystemText(player, std::string(text));
+}
 static void RunStallCommand(GamePlayer & player, const std::string & durationMs) {
     constexpr int DEFAULT_MS = 4000, MAX_MS = 20000;
     GameGetWorld(*player.instance).stalledMs = static_cast<u32>(
@@ -431,8 +446,10 @@ static const GameCommand COMMANDS[] = {
     {"effect", "EFFECT: plays this effect between you and the nearest monster",
      RunUpdateCommand<CHAR_UPDATE_BEAM_EFFECT>},
     {"emote", "ANIMATION: plays this animation", RunUpdateCommand<CHAR_UPDATE_EMOTE>},
-    {"transform", "CLASS: changes your appearance, 1 to 14; 0: restores your own", RunTransformCommand},
-    {"disguise", "PROFESSION: dresses you as this profession, 1 to 10; 0: as yourself", RunDisguiseCommand},
+    {"transform", "CLASS: changes your appearance, 1 to %u; 0: restores your own", RunTransformCommand,
+     CLASSES - 1},
+    {"disguise", "PROFESSION: dresses you as this profession, 1 to %u; 0: as yourself", RunDisguiseCommand,
+     CHAR_PROFESSIONS - 1},
     {"wound", "PERCENT: limits your health for a while", RunWoundCommand},
     {"status", "NUMBER: sets your conditions; 1 poison, 32 deep wound, 64 bleeding, or a sum of these",
      RunStatusCommand},
@@ -443,6 +460,7 @@ static const GameCommand COMMANDS[] = {
     {"level", "LEVEL: only shows this level; /experience raises your real one",
      RunUpdateCommand<CHAR_UPDATE_LEVEL_UP>},
     {"crowd", "COUNT: adds townspeople who walk around", RunCrowdCommand},
+    {"where", "shows your position and direction, as an NPC would have them", RunWhereCommand},
     {"stall", "MILLISECONDS: stops the server's clock", RunStallCommand},
 };
 const PeerTopic PEER_CHCLI = {.handlers = HANDLERS,
