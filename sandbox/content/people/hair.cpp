@@ -66,7 +66,7 @@ public:
                     m_head.At(0, 0, 5), 16});
         AddHangingParts();
         m_hair.Displace([this](const Coord3f & p) {
-            return (std::min(m_style.groove, 0.7f * Thickness(p)) *
+            return (std::min(m_style.groove, 0.45f * Thickness(p)) *
                         (2 * StrandNoise(p, 1.1f) - 1 + 0.8f * StrandNoise(p, 3.3f) - 0.4f) +
                     (m_style.ringlets > 0
                          ? 0.15f * RingletBrightness(p) +

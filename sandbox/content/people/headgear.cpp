@@ -234,7 +234,7 @@ void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose 
 void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coins down to the shoulders
     const Head head = wearer.head;                         // its ellipsoids: x, y, height, three radii
     const f32 scale = head.scale;
-    garment->maxTriangles = 250;
+    garment->maxTriangles = 340;
     garment->model.Add(head.Ellipsoid(0, -0.8f, 5.9f, 4.4f, 5.4f, 5.2f));
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     garment->model.Add(SdfLoft(head.At(0, -2.4f, -5.5f), head.At(0, -1.2f, 6), VEC_FRONT,
@@ -246,7 +246,7 @@ void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coi
     garment->model.Displace([](const Coord3f & p) { return 0.1f + FoldDisplacement(p, 12, 0.22f); });
     garment->model.Subtract(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
                                          SdfPlane(head.At(0, 0, 7.2f), Normalize(ZUp(0, 0.2f, 1)))));
-    garment->model.Subtract(head.Ellipsoid(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
+    garment->model.Subtract(head.Ellipsoid(0, -0.5f, 4.6f, 3.85f, 4.4f, 5.4f));
     garment->model.Subtract(SdfLoft(
         head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
         {{0, 7.0f * scale, 4 * scale, 3.4f * scale}, {11 * scale, 3.9f * scale, 4 * scale, 3.9f * scale}},
@@ -320,14 +320,17 @@ void MakeBeret(const Wearer & wearer, Garment * garment) {  // wide and soft, on
     };
 }
 
-void MakeLinenCap(const Wearer & wearer, Garment * garment) {
-    const Head head = wearer.head;  // its ellipsoids: x, y, height, three radii
+void MakeLinenCap(const Wearer & wearer, Garment * garment) {  // gathered at the back, where it holds a bun
+    const Head head = wearer.head;                             // its ellipsoids: x, y, height, three radii
+    garment->maxTriangles = 260;
     garment->model.Add(head.Ellipsoid(0, -0.7f, 6.2f, 4.8f, 5.8f, 5.6f));
+    garment->model.Add(head.Ellipsoid(0, -2.4f, 5.0f, 5.1f, 5.4f, 4.2f), 0.8f);
     garment->model.Displace([=](const Coord3f & p) {
         return 0.3f * std::sin(std::atan2(p.x, p.y) * 11) * SmoothStep(6, 9, head.Height(p));
     });
     garment->model.Subtract(SdfPlane(head.At(0, 3.6f, 7.9f), Normalize(ZUp(0, -0.9f, 1))));
-    garment->model.Subtract(head.Skull(1.1f));
+    garment->model.Subtract(SdfPlane(head.At(0, 0, 2.2f), ZUp(0, 0, 1)));
+    garment->model.Subtract(head.Skull(0.3f));
     garment->paint = [](const SurfacePoint & point) { return LayerColors{ClothColor(point, LINEN)}; };
 }
 
