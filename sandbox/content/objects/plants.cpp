@@ -133,7 +133,7 @@ struct TrunkRing {
     f32 roots = 0;  // how far roots project, relative to the radius
 };
 
-// Rings from top to bottom. Five roots spread at the ground.
+// Rings from top to bottom. Five roots spread at the ground, and continue below it because of slopes.
 Mesh MakeTrunk(const std::vector<TrunkRing> & rings) {
     constexpr f32 ROOTS = 5;
     const auto pointAt = [&](f32 u, f32 v) {
@@ -189,7 +189,7 @@ void WriteTree(u32 fileId, const Mesh & trunk, const Mesh & leaves, const Mesh &
 void WriteOak() {
     constexpr f32 CROWN_RADIUS = 104, TRUNK_RADIUS = 13, HEIGHT = 348;
     // rings of the trunk: height, radius, relative size of the roots
-    Mesh trunk = MakeTrunk({{180, 9}, {50, 11}, {16, 17, 0.12f}, {-8, 32, 0.25f}});
+    Mesh trunk = MakeTrunk({{180, 9}, {50, 11}, {16, 17, 0.12f}, {-30, 36, 0.25f}});
     constexpr Coord3f BRANCHES[] = {
         {56, 14, 222}, {-50, 30, 218}, {-22, -54, 224}, {32, -40, 240}, {4, 34, 254}};
     for (const Coord3f & branch : BRANCHES)
@@ -246,7 +246,7 @@ void WritePine() {
     constexpr f32 CROWN_RADIUS = 52, TRUNK_RADIUS = 10, HEIGHT = 480;
     Mesh branches = MakeBranches(14, 0.38f);
     branches.baseImage = PaintBranch(NEEDLE * 1.45f);
-    WriteTree(PROP_PINE, MakeTrunk({{470, 0.7f}, {200, 8}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}),
+    WriteTree(PROP_PINE, MakeTrunk({{470, 0.7f}, {200, 8}, {45, 10}, {14, 13, 0.1f}, {-26, 30, 0.22f}}),
               branches, MakeBranches(8, 0.55f), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
