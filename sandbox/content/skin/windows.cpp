@@ -168,10 +168,8 @@ static void PaintWarningCloseButton(const Brush & brush, u32 isHovered) {
 static void PaintTooltip(const Brush & brush, u32) {
     brush.DrawPanel(brush.Bounds(), {.face = {Hex(0x1B2029, 0.96), Hex(0x11151B, 0.96)}, .highlight = 0.07});
 }
-static void PaintTintedTooltip(const Brush & brush, u32) {
-    brush.StrokeRect(brush.Bounds(), OUTLINE, 3);
-    brush.StrokeRect(brush.Bounds().Inset(1), BRONZE_RIM, 2);
-    brush.StrokeRect(brush.Bounds().Inset(2), Fade(BLACK, 0.4), 1);
+static void PaintTintedTooltip(const Brush & brush, u32) {  // darkens the tint beneath
+    brush.DrawPanel(brush.Bounds(), {.face = {Hex(0x1B2029, 0.55), Hex(0x11151B, 0.55)}, .highlight = 0.07});
 }
 
 static void PaintHintBalloon(const Brush & brush, const Gradient & face, const Gradient & rim,

@@ -67,7 +67,7 @@ enum SkinClose : u32 {
 constexpr SkinArt SKIN_CLOSE = SkinCells(134733, {64, 16}, {16, 16}, 3);
 
 constexpr SkinArt SKIN_TIP = SkinSlicedThirds(143005, {32, 32});
-constexpr SkinArt SKIN_TIP_TINTED = SkinSlicedThirds(284000, {32, 32});  // the middle is transparent
+constexpr SkinArt SKIN_TIP_TINTED = SkinSlicedThirds(284000, {32, 32});  // the middle is translucent
 constexpr SkinArt SKIN_HINT = SkinSlicedThirds(151817, {32, 32});
 constexpr SkinArt SKIN_HINT_WARNING = SkinSlicedThirds(151819, {32, 32});
 constexpr SkinArt SKIN_HINT_MINOR = SkinSlicedThirds(344369, {32, 32});
