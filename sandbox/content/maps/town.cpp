@@ -81,10 +81,7 @@ u32 Land::GroundTypeAt(f32 x, f32 y) const {
         (isNear(m_plan.road, m_plan.roadHalfWidth) && y < m_plan.pavedUntilY))
         return GROUND_PAVING;
     if (height < 26) return GROUND_SAND;
-    // The road is visible until the exit.
-    if (std::hypot(DistanceToPath({x, y}, m_plan.road), std::max(y - TOWN_EXIT.point.y, 0.0f)) <=
-        MAP_TILE_SIZE)
-        return GROUND_DIRT;
+    if (isNear(m_plan.road, MAP_TILE_SIZE)) return GROUND_DIRT;
     for (const auto & lane : m_plan.lanes)
         if (isNear(lane, 66)) return GROUND_DIRT;
     const auto heightAt = [this](f32 u, f32 v) { return HeightAt(u, v); };
