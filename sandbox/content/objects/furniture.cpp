@@ -5,6 +5,7 @@
 #include "sandbox/content/objects/files.h"
 #include "sandbox/content/objects/objects.h"
 #include <algorithm>
+#include <span>
 
 namespace {
 
@@ -606,6 +607,25 @@ void WriteReedLamp() {  // hangs from one of three reeds
     model.Write();
 }
 
+// Ropes from the top of the mast. The mesh of the boat is too coarse for them.
+Mesh MakeRigging(const Coord3f & mastTop, std::span<const Coord3f> ends) {
+    constexpr f32 RADIUS = 0.7f;
+    Mesh ropes;
+    for (const Coord3f & end : ends) {
+        const Coord3f along = end - mastTop, side = Normalize(Cross(along, VEC_FRONT)),
+                      front = Normalize(Cross(side, along));
+        MeshAppend(&ropes, MeshGrid(3, 1, [&](f32 u, f32 v) {
+            const f32 angle = u * TWO_PI;
+            return Mix(end, mastTop, v) + (side * std::sin(angle) + front * std::cos(angle)) * RADIUS;
+        }));
+    }
+    ropes.baseImage = ImagePaint(8, 64, [](f32 u, f32 v) {
+        const f32 strand = std::sin((u + v * 24) * TWO_PI);
+        return Color{0.42f, 0.34f, 0.23f} * (0.85f + 0.15f * strand);
+    });
+    return ropes;
+}
+
 void WriteBoat() {  // with one mast and a furled sail
     constexpr f32 RIM_HEIGHT = 16, BOTTOM_HEIGHT = 4, YARD_HEIGHT = 100;
     const auto makeHull = [](f32 wallThickness, f32 top, f32 depthScale) {
@@ -627,9 +647,6 @@ void WriteBoat() {  // with one mast and a furled sail
     boat.Add(SdfRoundCone(ZUp(3, -30, YARD_HEIGHT - 27), ZUp(3, 56, YARD_HEIGHT + 4), 3.4f, 4.6f));
     boat.Displace(
         [](const Coord3f & p) { return -p.z > YARD_HEIGHT - 34 ? 1.2f * (Noise(p * 0.2f) - 0.5f) : 0.0f; });
-    for (const f32 side : {1.0f, -1.0f})  // shrouds
-        boat.Add(SdfRoundCone(ZUp(0, 16, 118), ZUp(side * 22, 2, RIM_HEIGHT), 1.1f, 1.1f));
-    boat.Add(SdfRoundCone(ZUp(0, 16, 118), ZUp(0, 88, 36), 1.1f, 1.1f));
     boat.Add(SdfRoundCone(ZUp(14, -62, 16), ZUp(6, 34, 17), 1, 1));  // an oar
     ModelFile model(PROP_BOAT);
     model.AddTexturedMesh(
@@ -654,6 +671,8 @@ void WriteBoat() {  // with one mast and a furled sail
                                         (0.6f + 0.4f * SmoothStep(0.1f, 0.7f, plank))};
                  }}),
         FINISH_PLAIN);
+    const Coord3f ropeEnds[] = {ZUp(22, 2, RIM_HEIGHT), ZUp(-22, 2, RIM_HEIGHT), ZUp(0, 88, 36)};
+    model.AddTexturedMesh(MakeRigging(ZUp(0, 16, 118), ropeEnds), FINISH_PLAIN);
     model.AddSilhouette(70, 120);
     model.Write();
 }
