@@ -25,12 +25,18 @@
 #include "qv/state/msg/itclitool.h"
 #include "qv/state/msg/trdcli.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/combat/gamefight.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
+#include "sandbox/peer/game/guild/gameguild.h"
+#include "sandbox/peer/game/hero/gamehero.h"
 #include "sandbox/peer/game/hero/gamemercenary.h"
 #include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/party/gameparty.h"
 #include "sandbox/peer/server/peeraccount.h"
+#include "testlib/logcapture.h"
 #include "testlib/test.h"
+#include "tests/sandbox/peer/testpartymember.h"
+#include "tests/sandbox/peer/testplayer.h"
 #include <set>
 
 namespace {
@@ -1194,4 +1200,205 @@ TEST(ServerItems, ShopSkillPacksAddSkills) {
                       defaultFeatures.contains(feature))
                 << product;
     }
+}
+
+TEST(ServerItems, DroppedGoldCanBePickedUp) {
+    PeerGame game;
+    TestPlayer client(game, u"Maren Tal", 5), finder(game, u"Oda Fen", 5);
+    GameInventory & inventory = GameGetInventory(client.player);
+    const u32 initialGold = inventory.gold, otherGold = GameGetInventory(finder.player).gold;
+    const auto previousAgentIds = client.seenAgentIds;
+    for (const u32 gold : {0u, initialGold + 1, ~0u}) client.Send(ItemDropGold{.gold = gold});
+    EXPECT_EQ(inventory.gold, initialGold);
+    EXPECT_EQ(client.seenAgentIds, previousAgentIds);
+    client.Send(ItemDropGold{.gold = initialGold});
+    EXPECT_EQ(inventory.gold, 0u);
+    ASSERT_EQ(client.seenAgentIds.size(), previousAgentIds.size() + 1);
+    u32 coinsId = 0;
+    for (const u32 id : client.seenAgentIds)
+        if (!previousAgentIds.contains(id)) coinsId = id;
+    for (TestPlayer * picker : {&finder, &client}) picker->Send(CharPickUp{.agent = coinsId});
+    PassTime(game, 10000);
+    EXPECT_FALSE(client.seenAgentIds.contains(coinsId));
+    EXPECT_EQ(inventory.gold + GameGetInventory(finder.player).gold, initialGold + otherGold);
+}
+
+TEST(ServerItems, BundleReplacesWeapons) {
+    PeerGame game;
+    game.areMonstersPassive = true;
+    TestPlayer client(game, u"Maren Tal", 6);
+    GameInstance & instance = *client.player.instance;
+    GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id);
+    const auto findBundle = [&]() -> const GameAgent * {  // on the ground
+        for (const auto & [id, agent] : GameGetWorld(instance).agents)
+            if (agent.type == GAME_AGENT_ITEM) return &agent;
+        return nullptr;
+    };
+    const auto countBundlesOfOthers = [&] {  // as a new client sees them
+        TestPlayer viewer(game, u"Oda Fen", 6);
+        const auto refreshOutfit = [&] { game.Run([&] { GameRefreshOutfit(client.player); }); };
+        return CollectMessages<CharBundleMsg>(game, viewer, refreshOutfit).size();
+    };
+    ASSERT_TRUE(findBundle());
+    for (const bool diesWithBundle : {false, true}) {
+        const Coord2f position = findBundle()->spawnPoint;
+        GameTeleport(instance, client.GetAgent(), {position.x + 20, position.y});
+        client.Send(CharPickUp{.agent = findBundle()->id});
+        PassTime(game, 3000);
+        ASSERT_FALSE(findBundle());
+        EXPECT_FALSE(client.GetAgent().weapon.type) << "sword in the same hands";
+        EXPECT_EQ(countBundlesOfOthers(), 1u);
+        diesWithBundle ? game.Run([&] { GameKill(instance, client.GetAgent()); })
+                       : client.Send(CharDropBundle{});
+        EXPECT_TRUE(findBundle()) << "anyone can take it again";
+        EXPECT_TRUE(client.GetAgent().weapon.type);
+        EXPECT_EQ(countBundlesOfOthers(), 0u);
+    }
+}
+
+// Also items of heroes and in the storage.
+TEST(ServerItems, ItemsKeepPropertiesWhenMoved) {
+    constexpr u32 HERO = 1;
+    constexpr u8 CUSTOMER_MARK = 9;
+    constexpr u16 UNLOCK = 7;
+    PeerGame game;
+    GameCharacter savedCharacter;
+    const auto isMarkedSword = [](const GameItem & item) {
+        return item.def == GAME_ITEM_SWORD && item.upgradeDef == GAME_ITEM_POMMEL &&
+               item.customerMark == CUSTOMER_MARK && item.unlocks[2] == UNLOCK;
+    };
+    const auto getHeroAgentId = [](TestPlayer & client) {
+        return GameGetParty(client.player)->heroes.at(0).agent;
+    };
+    {
+        TestPlayer client(game, u"Maren Tal", 5);
+        const GameInventory & inventory = GameGetInventory(client.player);
+        const auto giveSword = [&] {
+            return GameGiveItem(client.player, {.def = GAME_ITEM_SWORD,
+                                                .upgradeDef = GAME_ITEM_POMMEL,
+                                                .customerMark = CUSTOMER_MARK,
+                                                .unlocks = {0, 0, UNLOCK}})
+                ->id;
+        };
+        client.Send(HeroAdd{.hero = HERO});
+        client.Send(CharHeroEquip{.agent = getHeroAgentId(client), .item = giveSword()});
+        client.Send(
+            ItemMoveTo{.item = giveSword(), .bag = inventory.bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
+        game.Leave(&client.player);
+        savedCharacter = client.character;
+    }
+    TestPlayer client(game, u"Maren Tal", 5, savedCharacter);
+    const GameInventory & inventory = GameGetInventory(client.player);
+    EXPECT_EQ(std::ranges::count_if(inventory.storage->items, isMarkedSword), 1);
+    EXPECT_EQ(std::ranges::count_if(inventory.items, GameIsCarried),
+              std::ranges::count(inventory.items, 0u, &GameItem::heroId));
+    client.Send(CharHeroUnequip{.agent = getHeroAgentId(client),
+                                .equipSlot = EQUIP_MAIN_HAND,
+                                .bag = inventory.bags[0].id,
+                                .slot = ITEM_ANY_SLOT});
+    EXPECT_EQ(std::ranges::count_if(
+                  inventory.items,
+                  [&](const GameItem & item) { return GameIsCarried(item) && isMarkedSword(item); }),
+              1);
+
+    for (const GameItem & item : inventory.items)  // new items go into the bags
+        if (item.def == GAME_ITEM_IRON && item.bag == BAG_BACKPACK) {
+            GameRemoveItem(client.player, item.id, item.quantity);
+            break;
+        }
+    EXPECT_EQ(GameGiveItem(client.player, {.def = GAME_ITEM_IRON})->bag, u32{BAG_BACKPACK});
+}
+
+TEST(ServerItems, DroppedItemsGetNewIds) {
+    constexpr u32 NEW_ITEMS = 20;
+    PeerGame game;
+    const TestPlayer otherPlayer(game, u"Oda Fen", 5);
+    GameCharacter savedCharacter;
+    {
+        TestPlayer client(game, u"Maren Tal", 5);
+        const GameItem & bow = *GameGiveItem(client.player, {.def = GAME_ITEM_BOW});
+        client.Send(ItemDrop{.item = bow.id, .quantity = 1});
+        game.Leave(&client.player);
+        savedCharacter = client.character;
+    }
+    TestPlayer client(game, u"Maren Tal", 5, savedCharacter);
+    for (u32 i = 0; i < NEW_ITEMS; ++i) GameGiveItem(client.player, {.def = GAME_ITEM_HOOD});
+    for (const auto & [id, agent] : GameGetWorld(*client.player.instance).agents)
+        if (agent.type == GAME_AGENT_ITEM)
+            EXPECT_FALSE(GameGetInventory(client.player).Find(agent.ownerData));
+}
+
+TEST(ServerItems, WeaponSetsSurviveTravel) {
+    constexpr u32 SET = 3;
+    PeerGame game;
+    GameCharacter savedCharacter;
+    const auto getEquippedWeapons = [](TestPlayer & client) {
+        std::vector<u32> defs;
+        for (const u32 slot : {EQUIP_MAIN_HAND, EQUIP_OFF_HAND}) {
+            const GameItem * const item = GameGetInventory(client.player).FindEquipped(slot);
+            defs.push_back(item ? item->def : 0);
+        }
+        return defs;
+    };
+    const std::vector<u32> swordAndShield = {GAME_ITEM_SWORD, GAME_ITEM_SHIELD};
+    {
+        TestPlayer client(game, u"Maren Tal", 5);
+        client.Send(WeaponSetActivate{.set = SET});
+        for (const u32 def : swordAndShield)
+            GameEquip(client.player, GameGiveItem(client.player, {.def = def})->id);
+        PassTime(game, 100);
+        client.Send(WeaponSetActivate{.set = 1});
+        EXPECT_NE(getEquippedWeapons(client), swordAndShield);
+        game.Leave(&client.player);
+        savedCharacter = client.character;
+    }
+    TestPlayer client(game, u"Maren Tal", 6, savedCharacter);
+    EXPECT_NE(getEquippedWeapons(client), swordAndShield);
+    client.Send(WeaponSetActivate{.set = SET});
+    EXPECT_EQ(getEquippedWeapons(client), swordAndShield);
+}
+
+TEST(ServerItems, LootIsReservedForItsOwner) {
+    PeerGame game;
+    TestPlayer hunter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & instance = *hunter.player.instance;
+    u32 droppedId = 0;
+    const auto dropItem = [&] {
+        game.Run([&] {
+            droppedId = GameDropItem(instance, GAME_ITEM_PLANK, GameGetPosition(instance, other.GetAgent()),
+                                     hunter.player.agentId, hunter.player.agentId);
+        });
+    };
+    dropItem();
+    const auto pickUp = [&] {
+        return CollectMessages<ChatNoticeMsg>(game, other, [&] {
+            const auto proc = GameFindAgent(instance, droppedId)->onPickUp;
+            proc(other.player, *GameFindAgent(instance, droppedId));
+        });
+    };
+    PassTime(game, 30000);
+    EXPECT_EQ(pickUp().size(), 1u) << "reason is shown";
+    ASSERT_TRUE(GameFindAgent(instance, droppedId));
+    PassTime(game, 30200);
+    EXPECT_TRUE(pickUp().empty());
+    EXPECT_FALSE(GameFindAgent(instance, droppedId));
+
+    dropItem();
+    game.Leave(&hunter.player);
+    EXPECT_TRUE(pickUp().empty()) << "returning players are other agents";
+    EXPECT_FALSE(GameFindAgent(instance, droppedId));
+}
+
+// The client can tell from the item's data that it cannot be salvaged.
+TEST(ServerItems, HeroArmourCannotBeSalvaged) {
+    PeerGame game;
+    TestPlayer client(game, u"Maren Tal", 5);
+    u32 armourCount = 0;
+    for (const ItemMsg & received :
+         CollectMessages<ItemMsg>(game, client, [&] { client.Send(HeroAdd{.hero = 1}); })) {
+        const bool isWeapon = ItemCliTypeGetEquipSlot(received.type) <= EQUIP_OFF_HAND;
+        EXPECT_EQ(received.formula == ITEM_NO_FORMULA, !isWeapon) << u32{received.type};
+        armourCount += !isWeapon;
+    }
+    EXPECT_GT(armourCount, 0u);
 }

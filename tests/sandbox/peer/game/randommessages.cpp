@@ -1,7 +1,7 @@
 // The game server must survive any sequence of messages.
 #include "qv/state/msg/comm.h"
 #include "sandbox/peer/game/item/gameitems.h"
-#include "testclient.h"
+#include "tests/sandbox/peer/testclient.h"
 
 // Makes an encoded message with complete fields. Their values are random, or taken from `likelyValues`: existing ids.
 static std::vector<u8> MakeRandomMessage(const GameHandler & handler, TestRandom & random,

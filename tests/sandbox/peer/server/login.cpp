@@ -13,8 +13,8 @@
 #include "sandbox/peer/game/guild/gameguild.h"
 #include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/mission/gamemission.h"
-#include "testclient.h"
 #include "testlib/process.h"
+#include "tests/sandbox/peer/testclient.h"
 #include <atomic>
 #include <chrono>
 #include <csignal>

@@ -1,43 +1,21 @@
-// Combat on the game server: damage, skills, death and resurrection, companions, monsters, and the mission of
-// Breakwater.
+// Combat on the game server: damage, skills, death and resurrection, monsters.
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcliattrib.h"
-#include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chclimove.h"
-#include "qv/state/msg/chcliprogress.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/chclistat.h"
 #include "qv/state/msg/itcli.h"
-#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/combat/gameskills.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/hero/gamefollow.h"
 #include "sandbox/peer/game/hero/gamehero.h"
 #include "sandbox/peer/game/item/gameitems.h"
-#include "sandbox/peer/game/mission/gamemission.h"
 #include "sandbox/peer/game/party/gameparty.h"
+#include "tests/sandbox/peer/game/testcombat.h"
 #include "tests/sandbox/peer/testplayer.h"
-
-constexpr u32 HIGH_HEALTH = 100000;  // health that nobody loses during a test
-static GameAgent & AddToughWolf(TestPlayer & client, f32 distance) {
-    GameAgent & wolf = AddWolf(client, distance);
-    wolf.maxHealth = HIGH_HEALTH;
-    return wolf;
-}
-
-// A lone player in an explorable area, where monsters only defend themselves.
-class ServerCombatTest : public testing::Test {
-protected:
-    ServerCombatTest() { game.areMonstersPassive = true; }
-
-    PeerGame game;
-    TestPlayer client{game, u"Maren Tal", 6};
-    GameInstance & instance = *client.player.instance;
-    GameAgent & playerAgent = client.GetAgent();
-};
 
 TEST_F(ServerCombatTest, MonsterFightsDiesAndRespawns) {
     auto & agents = GameGetWorld(instance).agents;
@@ -442,34 +420,6 @@ TEST(ServerCombat, SecondKnockDownExtendsTheFirst) {
     EXPECT_FALSE(client.isLocked);
 }
 
-// Companions attack the foe that attacks their leader, from positions of their own, and use their skills.
-TEST(ServerCombat, CompanionsAttackTheLeadersTarget) {
-    constexpr u32 COMPANIONS = 3;
-    PeerGame game;
-    TestPlayer client(game, u"Maren Tal", 6);
-    GameInstance & instance = *client.player.instance;
-    std::vector<u32> memberIds;
-    for (u32 i = 0; i < COMPANIONS; ++i) {
-        GameAgent companion = GameMakeNpc(CLASS_GUARD, u"Alden Frew", {});
-        companion.skillBar = GameMakeStartingSkillBar(PROFESSION_SHIELDSWORN);
-        memberIds.push_back(GameAddFollower(client.player, companion).id);
-    }
-    GameAgent & wolf = AddToughWolf(client, 300);
-    client.updateKinds.clear();
-    TakeStep(client);
-    PassTime(game, 12000);
-    EXPECT_GT(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN}), 0);
-    memberIds.push_back(client.player.agentId);
-    for (const u32 memberId : memberIds)
-        for (const u32 otherId : memberIds) {
-            const GameAgent &a = *GameFindAgent(instance, memberId), &b = *GameFindAgent(instance, otherId);
-            if (memberId < otherId)
-                EXPECT_GT(GameGetDistance(instance, a, b), 25) << memberId << ' ' << otherId;
-        }
-    for (u32 i = 0; i < COMPANIONS; ++i)
-        EXPECT_EQ(GameFindAgent(instance, memberIds[i])->order.targetId, wolf.id);
-}
-
 TEST(ServerCombat, AreaSkillShowsGroundEffectsWithoutFoes) {
     constexpr u32 FROZEN_GROUND = 47;
     constexpr f32 AREA = 350;
@@ -532,208 +482,6 @@ TEST(ServerCombat, ClientsSeeEnergyCostAndRegeneration) {
     client.GetAgent().skillBar->SetSlot(0, FURNACE_BREATH);
     EXPECT_EQ(GameUseSkill(instance, client.GetAgent(), 0, AddWolf(client, 300).id), NOT_REFUSED);
     EXPECT_FLOAT_EQ(client.energy, client.GetAgent().energy);
-}
-
-static GameAgent & FindLever(GameInstance & instance) {
-    constexpr u32 LEVER = 3;
-    auto & agents = GameGetWorld(instance).agents;
-    return std::ranges::find_if(agents,
-                                [](const auto & entry) {
-                                    return entry.second.type == GAME_AGENT_GADGET &&
-                                           entry.second.ownerData == LEVER;
-                                })
-        ->second;
-}
-static void PullLever(TestPlayer & client, f32 distance = 0) {
-    const GameAgent & lever = FindLever(*client.player.instance);
-    GameTeleport(*client.player.instance, client.GetAgent(),
-                 {lever.spawnPoint.x, lever.spawnPoint.y - distance});
-    client.Send(CharUseGadget{.agent = lever.id});
-}
-static std::vector<u32> FindMonstersOutside(GameInstance & instance) {
-    std::vector<u32> monsterIds;
-    for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (agent.team == GAME_TEAM_MONSTERS && GameGetPosition(instance, agent).y > TOWN_WALL_Y)
-            monsterIds.push_back(id);
-    return monsterIds;
-}
-constexpr u32 BREAKWATER = 64;
-
-// Monsters keep coming while the gate is open.
-TEST(ServerCombat, MissionIsCompleteAfterGateAndMonsters) {
-    constexpr u32 NEXT_WAVE_MS = 26000;
-    using Objectives = std::set<u32>;
-    PeerGame game;
-    game.areMonstersPassive = true;
-    TestPlayer client(game, u"Maren Tal", BREAKWATER);
-    GameInstance & instance = *client.player.instance;
-    const auto killMonsters = [&] {
-        std::vector<u32> monsterIds;
-        for (const auto & [id, agent] : GameGetWorld(instance).agents)
-            if (agent.team == GAME_TEAM_MONSTERS && !agent.IsDead()) monsterIds.push_back(id);
-        for (const u32 monsterId : monsterIds)
-            GameDamageOrHeal(instance, *GameFindAgent(instance, monsterId), 1, client.player.agentId);
-        PassTime(game, 1000);
-        return monsterIds.size();
-    };
-    PassTime(game, 100);
-    EXPECT_EQ(FindMonstersOutside(instance).size(), 4u);
-    PassTime(game, 6000);
-    EXPECT_TRUE(FindMonstersOutside(instance).empty()) << "monsters are inside";
-    const Coord2f start = GameGetSpawn(BREAKWATER, 22).point;
-    for (const auto & [id, agent] : GameGetWorld(instance).agents)  // they walk around, and see far
-        if (agent.team == GAME_TEAM_MONSTERS)
-            EXPECT_GT(std::hypot(agent.spawnPoint.x - start.x, agent.spawnPoint.y - start.y), 820)
-                << "no monsters at the respawn point";
-    EXPECT_EQ(killMonsters(), 4u);
-    EXPECT_EQ(client.reachedObjectives, Objectives{});
-    PassTime(game, NEXT_WAVE_MS);
-    PullLever(client);
-    PassTime(game, 2000);
-    EXPECT_EQ(client.reachedObjectives, Objectives{1});
-    GameGetParty(client.player)->state |= PARTY_IS_HARD_MODE;
-    for (u32 i = 0; i < 20; ++i) GameDropItem(instance, GAME_ITEM_IRON, start, client.player.agentId, 0);
-    EXPECT_EQ(killMonsters(), 2u);
-    for (const bool hasOldSaveData : {false, true}) {  // older versions only saved the selected difficulty
-        constexpr u32 BYTES = PROGRESS_WORDS * sizeof(u32);
-        if (hasOldSaveData)
-            for (const u32 set : {PROGRESS_PRIMARY, PROGRESS_SECONDARY, PROGRESS_MEDALS})
-                client.character.saveData["progress"].replace(set * BYTES, BYTES, BYTES, '\0');
-        const auto received = CollectMessages<ProgressSetMsg>(
-            game, client, [&] { PEER_CHCLIPROGRESS.onMapLoaded(client.player); });
-        const auto isMissionComplete = [](const ProgressSetMsg & msg, u32 progressSet) {
-            return msg.set == progressSet && msg.words.items[0] >> GAME_BREAKWATER_OUTPOST & 1;
-        };
-        // The map shows the difficulty that the player can select.
-        for (const u32 progressSet : {PROGRESS_PRIMARY, PROGRESS_HARD_PRIMARY})
-            EXPECT_TRUE(std::ranges::any_of(
-                received, [&](const auto & message) { return isMissionComplete(message, progressSet); }))
-                << progressSet << hasOldSaveData;
-        EXPECT_TRUE(std::ranges::none_of(received, [&](const auto & message) {
-            return isMissionComplete(message, PROGRESS_SECONDARY);
-        })) << "there is no bonus objective";
-    }
-    EXPECT_EQ(client.reachedObjectives, (Objectives{1, 2}));
-    PassTime(game, NEXT_WAVE_MS);
-    EXPECT_EQ(killMonsters(), 0u);
-    PassTime(game, 20000);
-    EXPECT_TRUE(GameFindDepartedGroup(game, client.character)) << "however many items are on the ground";
-}
-
-TEST(ServerCombat, ClosingGateMovesAgentsOutOfIt) {
-    constexpr f32 GATE_DEPTH = 25;
-    PeerGame game;
-    TestPlayer inside(game, u"Maren Tal", BREAKWATER), outside(game, u"Oda Fen", BREAKWATER);
-    GameInstance & instance = *inside.player.instance;
-    GameTeleport(instance, inside.GetAgent(), {10, TOWN_WALL_Y - 5});
-    GameTeleport(instance, outside.GetAgent(), {-10, TOWN_WALL_Y + 5});
-    game.Run([&] { GameMoveGate(instance, true); });
-    EXPECT_LT(GameGetPosition(instance, inside.GetAgent()).y, TOWN_WALL_Y - GATE_DEPTH);
-    EXPECT_GT(GameGetPosition(instance, outside.GetAgent()).y, TOWN_WALL_Y + GATE_DEPTH);
-}
-
-TEST(ServerCombat, GateStaysOpenForPlayersOutside) {
-    constexpr f32 DISTANCE_OUTSIDE = -500;  // relative to the outer side of the wall
-    PeerGame game;
-    game.areMonstersPassive = true;
-    TestPlayer client(game, u"Maren Tal", 5);
-    PullLever(client, DISTANCE_OUTSIDE);
-    PassTime(game, 5000);
-    EXPECT_FALSE(GameIsGateClosed(*client.player.instance));
-    PullLever(client);
-    PassTime(game, 1000);
-    EXPECT_TRUE(GameIsGateClosed(*client.player.instance));
-}
-
-TEST(ServerCombat, HardModeNeedsHighestLevel) {
-    constexpr u32 MAX_EXPERIENCE = 10000000, LAST_LEVEL = 20;
-    for (const bool hasMaxLevel : {false, true}) {
-        PeerGame game;
-        GameCharacter savedCharacter;
-        {
-            TestPlayer client(game, u"Maren Tal", 22);
-            if (hasMaxLevel) game.Run([&] { GameGainExperience(client.player, MAX_EXPERIENCE); });
-            client.Send(PartySetMode{.isOn = 1});
-            TravelWithParty(game, *GameGetParty(client.player), BREAKWATER);
-            game.Leave(&client.player);
-            savedCharacter = client.character;
-        }
-        TestPlayer client(game, u"Maren Tal", BREAKWATER, savedCharacter);
-        PassTime(game, 100);
-        const std::vector<u32> monsterIds = FindMonstersOutside(*client.player.instance);
-        ASSERT_FALSE(monsterIds.empty());
-        for (const u32 monsterId : monsterIds)
-            EXPECT_EQ(GameFindAgent(*client.player.instance, monsterId)->level >= LAST_LEVEL, hasMaxLevel);
-    }
-}
-
-TEST(ServerCombat, HardModeSurvivesTravelInAnyOrder) {
-    constexpr u32 MAX_EXPERIENCE = 10000000, LAST_LEVEL = 20;
-    PeerGame game;
-    GameCharacter savedCharacters[2];
-    {
-        TestPlayer leader(game, u"Maren Tal", 22), newcomer(game, u"Oda Fen", 22);
-        game.Run([&] { GameGainExperience(leader.player, MAX_EXPERIENCE); });
-        GamePartyMerge(*GameGetParty(newcomer.player), *GameGetParty(leader.player));
-        leader.Send(PartySetMode{.isOn = 1});
-        TravelWithParty(game, *GameGetParty(leader.player), BREAKWATER);
-        for (TestPlayer * client : {&leader, &newcomer}) game.Leave(&client->player);
-        savedCharacters[0] = leader.character, savedCharacters[1] = newcomer.character;
-    }
-    TestPlayer newcomer(game, u"Oda Fen", BREAKWATER, savedCharacters[1], 22),
-        leader(game, u"Maren Tal", BREAKWATER, savedCharacters[0], 22);
-    PassTime(game, 100);
-    const std::vector<u32> monsterIds = FindMonstersOutside(*leader.player.instance);
-    ASSERT_FALSE(monsterIds.empty());
-    for (const u32 monsterId : monsterIds)
-        EXPECT_GE(GameFindAgent(*leader.player.instance, monsterId)->level, LAST_LEVEL);
-}
-
-TEST(ServerCombat, TwoPlayersAtTheLeverCloseTheGateOnce) {
-    constexpr u32 CINEMATIC_MS = 13000;
-    PeerGame game;
-    game.areMonstersPassive = true;
-    TestPlayer nearPlayer(game, u"Maren Tal", BREAKWATER), farPlayer(game, u"Oda Fen", BREAKWATER);
-    GameInstance & instance = *nearPlayer.player.instance;
-    PassTime(game, 100);
-    const std::vector<u32> monstersOutside = FindMonstersOutside(instance);
-    PassTime(game, CINEMATIC_MS);
-    PullLever(nearPlayer), PullLever(farPlayer, 500);
-    PassTime(game, 200);
-    EXPECT_TRUE(GameIsGateClosed(instance));
-    for (const u32 monsterId : monstersOutside)
-        GameTeleport(instance, *GameFindAgent(instance, monsterId), {0, TOWN_WALL_Y + 400});
-    PassTime(game, 100);
-    EXPECT_EQ(nearPlayer.reachedObjectives, (std::set<u32>{1, 2})) << "monsters outside don't count";
-    PassTime(game, 4000);
-    EXPECT_TRUE(GameIsGateClosed(instance)) << "both players wanted to close the gate";
-    PullLever(farPlayer);
-    PassTime(game, 200);
-    EXPECT_FALSE(GameIsGateClosed(instance)) << "the player has seen the closed gate";
-}
-
-// --- skills
-
-static GameAgent & AddFollower(TestPlayer & client, u32 profession) {
-    GameAgent agent = GameMakeNpc(CLASS_GUARD, u"Alden Frew", {});
-    agent.skillBar = GameMakeStartingSkillBar(profession);
-    return GameAddFollower(client.player, agent);
-}
-
-TEST(ServerCombat, CompanionsHelpOnlyTheirParty) {
-    PeerGame game;
-    game.areMonstersPassive = true;
-    TestPlayer leader(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
-    GameInstance & instance = *leader.player.instance;
-    const u32 companionId = AddFollower(leader, PROFESSION_SHIELDSWORN).id;
-    GameAgent & wolf = AddToughWolf(other, 100);
-    wolf.order = {GameOrder::ATTACK, other.player.agentId};
-    PassTime(game, 1000);
-    ASSERT_EQ(wolf.order.targetId, other.player.agentId);
-    EXPECT_NE(GameFindAgent(instance, companionId)->order.kind, GameOrder::ATTACK);
-    GamePartyMerge(*GameGetParty(other.player), *GameGetParty(leader.player));
-    PassTime(game, 1000);
-    EXPECT_EQ(GameFindAgent(instance, companionId)->order.targetId, wolf.id);
 }
 
 static std::vector<u32> GetAllBuffs(GameInstance & instance) {
@@ -897,11 +645,13 @@ struct ComboFight {
     std::vector<u32> usedAttacks, otherSkills;  // in the order of their use
     u32 refusalCount = 0;
 };
+
 constexpr struct {
     const char * name;
     void (*act)(ComboFight & fight);
     u32 usedSkill;  // 0: none
 } ACTIONS_DURING_COMBO[] = {
+
     {"instant skill", [](ComboFight & fight) { fight.Use(fight.HALF_A_STEP, 0); }, ComboFight::HALF_A_STEP},
     {"first key again", [](ComboFight & fight) { fight.Use(fight.COMBO[0], fight.foeId); }, 0},
     {"second key again", [](ComboFight & fight) { fight.Use(fight.COMBO[1], fight.foeId); }, 0},
@@ -1146,6 +896,7 @@ static std::set<u32> FightWithFirstSkills(PeerGame & game, TestPlayer & client, 
     }
     return usedSkills;
 }
+
 // On the way out of both first towns, with short rests. In the first fights, all keys can be used.
 TEST(ServerCombat, NewPlayerSurvivesFirstFights) {
     constexpr u32 FIGHTS = 6, FIGHTS_WITH_ENERGY = 3, USED_SLOTS = 3, MAX_REST_MS = 10000, REST_STEP_MS = 500;
@@ -1441,22 +1192,6 @@ TEST(ServerCombat, HealingPrecedesFollowOrder) {
     EXPECT_EQ(healer.GetAgent().order.kind, GameOrder::FOLLOW);
 }
 
-TEST_F(ServerCombatTest, CompanionStopsNextToPlayerNotBehind) {
-    constexpr f32 MAX_ANGLE_BEHIND = 0.4f;  // half the angle that counts as behind, in radians
-    const GameAgent & pet = AddFollower(client, PROFESSION_THORNWALKER);
-    for (const f32 distance : {400.0f, 430.0f, 460.0f, 490.0f, 520.0f}) {
-        const Coord2f startPosition = GameGetPosition(instance, playerAgent);
-        client.Send(CharMoveTo{.position = {startPosition.x, startPosition.y + distance}});
-        PassTime(game, 6000);
-        const Coord2f position = GameGetPosition(instance, playerAgent),
-                      petPosition = GameGetPosition(instance, pet);
-        EXPECT_LT(std::hypot(position.x - petPosition.x, position.y - petPosition.y), 250);
-        EXPECT_GT(std::abs(std::atan2(petPosition.x - position.x, position.y - petPosition.y)),
-                  MAX_ANGLE_BEHIND)
-            << distance;
-    }
-}
-
 TEST(ServerCombat, PlayersApproachDistantTargets) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
@@ -1610,27 +1345,6 @@ TEST_F(ServerCombatTest, WeaponChangeEndsBowAttack) {
     EXPECT_EQ(wolf.health, 1);
 }
 
-// Cinematics stop all players.
-TEST(ServerCombat, CinematicStopsMonsters) {
-    PeerGame game;
-    TestPlayer client(game, u"Maren Tal", 6);
-    AddWolf(client, 200);
-    TakeStep(client);
-    PassTime(game, 3000);
-    const f32 previousDamage = client.damage;
-    EXPECT_GT(previousDamage, 0);
-    const Coord2f position = GameGetPosition(*client.player.instance, client.GetAgent());
-    client.Send(CharMoveTo{.position = {position.x, position.y - 1200}});
-    GamePlayCinematic(*client.player.instance, client.GetAgent(), {u"", u"", {u"", u""}});
-    PassTime(game, 11000);
-    EXPECT_EQ(client.damage, previousDamage);
-    const Coord2f endPosition = GameGetPosition(*client.player.instance, client.GetAgent());
-    EXPECT_LT(std::hypot(endPosition.x - position.x, endPosition.y - position.y), 50)
-        << "the hero of the cinematic";
-    PassTime(game, 4000);
-    EXPECT_GT(client.damage, previousDamage);
-}
-
 // Neither for an attack nor for a skill.
 TEST(ServerCombat, SkillOrderEndsWhenFoeIsRemoved) {
     constexpr u32 SURE_CUT = 1;
@@ -1713,67 +1427,6 @@ TEST(ServerCombat, AttributesAndCustomisedWeaponAddDamage) {
         GameOnItemChanged(client.player, sword);
         EXPECT_GT(client.GetAgent().weapon.damageFactor, trainedFactor);
         client.Send(ItemDrop{.item = sword.id, .quantity = 1});
-    }
-}
-
-// --- companions
-
-// Companions resurrect a player even during a fight. Without such a companion, the player respawns after a shorter
-// time.
-TEST(ServerCombat, CompanionsResurrectDeadPlayer) {
-    constexpr struct {
-        u32 profession, minMs, maxMs;  // expected time of the resurrection
-        bool isResurrected;            // false: respawns at the start of the map
-    } CASES[] = {{PROFESSION_SHIELDSWORN, 9000, 11000, false},
-                 {PROFESSION_THORNWALKER, 2000, 5000, true},
-                 {PROFESSION_LAMPBEARER, 3000, 26000, true}};
-    for (const auto & testCase : CASES) {
-        PeerGame game;
-        game.areMonstersPassive = true;
-        TestPlayer client(game, u"Maren Tal", 6);
-        client.player.arrivalPortalMap = 5;
-        GameInstance & instance = *client.player.instance;
-        GameTeleport(instance, client.GetAgent(), {0, -7000});
-        PassTime(game, 100);
-        AddFollower(client, testCase.profession);
-        GameAgent & wolf = AddToughWolf(client, 200);
-        client.Send(CharAttack{.agent = wolf.id});
-        PassTime(game, 8000);  // meanwhile the companion has used its skill
-        const Coord2f position = GameGetPosition(instance, client.GetAgent());
-        GameKill(instance, client.GetAgent());
-        u32 ms = 0;
-        for (; client.GetAgent().IsDead() && ms < 60000; ms += 50) game.Tick(50);
-        EXPECT_GE(ms, testCase.minMs) << testCase.profession;
-        EXPECT_LE(ms, testCase.maxMs) << testCase.profession;
-        const Coord2f newPosition = GameGetPosition(instance, client.GetAgent());
-        EXPECT_EQ(std::hypot(newPosition.y - position.y, 0) < 100, testCase.isResurrected)
-            << testCase.profession;
-        for (const GamePortal & portal : GameGetMap(6).portals)
-            EXPECT_GT(std::hypot(newPosition.x - portal.point.x, newPosition.y - portal.point.y) -
-                          portal.radius,
-                      235)
-                << "must not respawn beside a portal";
-    }
-}
-
-// Also from a distance, and from a flag.
-TEST(ServerCombat, CompanionsApproachDeadPlayer) {
-    for (const bool hasFlag : {false, true}) {
-        PeerGame game;
-        game.areMonstersPassive = true;
-        TestPlayer client(game, u"Maren Tal", 6);
-        GameInstance & instance = *client.player.instance;
-        const Coord2f position = GameGetPosition(instance, client.GetAgent());
-        GameAgent & archer = AddFollower(client, PROFESSION_THORNWALKER);
-        archer.weapon.range = 900;
-        GameTeleport(instance, archer, {position.x - 600, position.y});
-        if (hasFlag)
-            GameFindFollower(instance, archer.id)->partyFlagPosition = Coord2f{position.x - 600, position.y};
-        GameAgent & wolf = AddToughWolf(client, 100);
-        archer.order = {GameOrder::ATTACK, wolf.id};
-        GameKill(instance, client.GetAgent());
-        PassTime(game, 8000);
-        EXPECT_FALSE(client.GetAgent().IsDead()) << hasFlag;
     }
 }
 
@@ -1868,142 +1521,6 @@ TEST_F(ServerCombatTest, NoTargetErrorAfterFoeDied) {
     }
 }
 
-TEST_F(ServerCombatTest, HeroesUseSkillsOnCommand) {
-    constexpr u32 LAMPLIGHT = 4, BEAM = 34;
-    GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
-    GameAgent & wolf = AddToughWolf(client, 300);
-    hero.order = {GameOrder::ATTACK, wolf.id};
-    for (const auto & [skill, target] : {std::pair{LAMPLIGHT, wolf.id}, {BEAM, 0u}}) {
-        const u32 slot = hero.skillBar->FindSlot(skill);
-        ASSERT_LT(slot, u32{SKILL_SLOTS});
-        hero.cast = {};
-        hero.energy = 1;
-        EXPECT_EQ(GameUseSkillOnCommand(instance, hero, slot, target), NOT_REFUSED) << skill;
-        EXPECT_EQ(hero.cast.targetId, skill == LAMPLIGHT ? hero.id : wolf.id);
-        hero.order = {GameOrder::ATTACK, wolf.id};
-    }
-    hero.controller = &client.player;
-    hero.cast = {};
-    hero.energy = 1;
-    playerAgent.health = 0.7f;
-    const u32 slot = hero.skillBar->FindSlot(LAMPLIGHT);
-    hero.skillBar->slots[slot].readyMs = 0;
-    EXPECT_EQ(GameUseSkillOnCommand(instance, hero, slot, wolf.id), NOT_REFUSED);
-    EXPECT_EQ(hero.cast.targetId, playerAgent.id) << "targets the player";
-}
-
-// Maintained skills use up all regeneration, so the AI only uses them on command.
-TEST_F(ServerCombatTest, HealerKeepsEnergyForLongFight) {
-    constexpr u32 LAMPLIGHT = 4, EVERBURNING_WICK = 31;
-    GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
-    hero.controller = &client.player;
-    hero.skillBar = std::make_shared<GameSkillBar>();
-    hero.skillBar->SetSlot(0, LAMPLIGHT);
-    hero.skillBar->SetSlot(1, EVERBURNING_WICK);
-    GameAgent & wolf = AddWolf(client, 80);
-    wolf.maxHealth = playerAgent.maxHealth = 1000000;
-    playerAgent.health = 0.5f;
-    wolf.order = {GameOrder::ATTACK, playerAgent.id};
-    PassTime(game, 50000);
-    client.updateKinds.clear();
-    PassTime(game, 10000);
-    EXPECT_GT(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_HEALING}), 0);
-}
-
-// However long the fight has lasted.
-TEST_F(ServerCombatTest, HealerReservesEnergyForHealing) {
-    GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
-    GameAgent & wolf = AddWolf(client, 200);
-    wolf.maxHealth = playerAgent.maxHealth = 1000000;
-    client.Send(CharAttack{.agent = wolf.id});
-    for (const u32 ms : {20000u, 11000u, 12000u, 13000u}) {
-        playerAgent.health = 1;
-        PassTime(game, ms);
-        EXPECT_LT(hero.energy, 1);
-        playerAgent.health = 0.5f;
-        client.updateKinds.clear();
-        PassTime(game, 4000);
-        EXPECT_GT(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_HEALING}), 0) << ms;
-    }
-}
-
-// The healer does not follow a running ally forever.
-TEST(ServerCombat, HealerFollowsFleeingAlly) {
-    constexpr u32 LAMPLIGHT = 4, WARM_HANDS = 27, STEP_MS = 500;
-    for (const bool isTouchFirst : {false, true}) {
-        PeerGame game;
-        game.areMonstersPassive = true;
-        TestPlayer client(game, u"Maren Tal", 6);
-        GameTeleport(*client.player.instance, client.GetAgent(), {0, -7000});
-        GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
-        hero.skillBar = std::make_shared<GameSkillBar>();
-        hero.skillBar->SetSlot(isTouchFirst, LAMPLIGHT);
-        hero.skillBar->SetSlot(!isTouchFirst, WARM_HANDS);
-        client.updateKinds.clear();
-        client.Send(CharMoveTo{.position = {4000, -7000}});
-        for (u32 ms = 0; ms < 15000; ms += STEP_MS) {
-            client.GetAgent().health = 0.5f;
-            PassTime(game, STEP_MS);
-        }
-        EXPECT_GE(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_HEALING}), 3) << isTouchFirst;
-    }
-}
-
-// Companions neither heal nor protect players of other parties.
-TEST(ServerCombat, HealersHelpOnlyTheirParty) {
-    constexpr u32 LAMPLIGHT = 4, VEIL_OF_MOTHS = 30;
-    PeerGame game;
-    game.areMonstersPassive = true;
-    TestPlayer client(game, u"Maren Tal", 6), stranger(game, u"Oda Fen", 6);
-    GameInstance & instance = *client.player.instance;
-    GameAgent & healer = AddFollower(client, PROFESSION_LAMPBEARER);
-    GameAgent & other = AddFollower(client, PROFESSION_SHIELDSWORN);
-    other.skillBar = std::make_shared<GameSkillBar>();
-    const Coord2f position = GameGetPosition(instance, healer);
-    GameTeleport(instance, other, {position.x + 30, position.y});
-    GameTeleport(instance, stranger.GetAgent(), {position.x - 30, position.y});
-    GameTeleport(instance, client.GetAgent(), {position.x, position.y + 200});
-    GameAgent & wolf = AddWolf(client, 90);
-    wolf.maxHealth = client.GetAgent().maxHealth = 1000000;
-    wolf.order = {GameOrder::ATTACK, client.player.agentId};
-    for (const u32 skill : {LAMPLIGHT, VEIL_OF_MOTHS}) {
-        stranger.GetAgent().health = 0.1f;
-        client.GetAgent().health = 0.2f;
-        other.health = 0.5f;
-        healer.skillBar = std::make_shared<GameSkillBar>();
-        healer.skillBar->SetSlot(0, skill);
-        healer.cast = {};
-        healer.nextAiSkillMs = 0;
-        PassTime(game, 200);
-        EXPECT_EQ(healer.cast.skill, skill);
-        EXPECT_EQ(healer.cast.targetId, client.player.agentId) << skill;
-    }
-}
-
-// Another agent stands in the healer's way.
-TEST(ServerCombat, HealerPassesThroughOthers) {
-    constexpr u32 WARM_HANDS = 27;
-    for (const bool isFoe : {false, true}) {
-        PeerGame game;
-        game.areMonstersPassive = true;
-        TestPlayer client(game, u"Maren Tal", 6);
-        GameInstance & instance = *client.player.instance;
-        const Coord2f position = GameGetPosition(instance, client.GetAgent());
-        GameAgent & healer = AddFollower(client, PROFESSION_LAMPBEARER);
-        healer.skillBar = std::make_shared<GameSkillBar>();
-        healer.skillBar->SetSlot(0, WARM_HANDS);
-        GameTeleport(instance, healer, {position.x + 400, position.y});
-        isFoe ? (void)AddWolf(client, 80)
-              : (void)GameAddAgent(instance,
-                                   GameMakeNpc(CLASS_TOWNSMAN, u"Bram Oddly", {position.x + 80, position.y}));
-        client.GetAgent().maxHealth = 1000000;
-        client.GetAgent().health = 0.3f;
-        client.updateKinds.clear();
-        PassTime(game, 5000);
-        EXPECT_GT(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_HEALING}), 0) << isFoe;
-    }
-}
-
 TEST_F(ServerCombatTest, InterruptNeedsACastAndDelaysTheNext) {
     constexpr u32 LULL = 40, FIRE_BOLT = 7;
     GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
@@ -2035,19 +1552,6 @@ TEST_F(ServerCombatTest, DeadAgentsDoNotCollide) {
     PassTime(game, 3000);
     EXPECT_LT(farWolf.health, 1);
 }
-
-TEST_F(ServerCombatTest, AvoidModePreventsAttacks) {
-    GameAgent & hero = AddFollower(client, PROFESSION_STORMCALLER);
-    hero.maxHealth = 100000;
-    GameFindFollower(instance, hero.id)->mode = GAME_FOLLOW_AVOID;
-    GameAgent & wolf = AddWolf(client, 200);
-    wolf.order = {GameOrder::ATTACK, hero.id};
-    PassTime(game, 10000);
-    EXPECT_LT(hero.health, 1);
-    EXPECT_EQ(wolf.health, 1);
-}
-
-// --- monsters
 
 TEST_F(ServerCombatTest, MonsterAttacksAllAttackersInTurn) {
     constexpr f32 BOW_DISTANCE = 700;
@@ -2141,83 +1645,6 @@ TEST(ServerCombat, ArrivingPlayersAreProtected) {
     }
 }
 
-TEST_F(ServerCombatTest, CompanionsStopAtFlag) {
-    const Coord2f position = GameGetPosition(instance, playerAgent), flag = {position.x + 400, position.y};
-    for (u32 i = 0; i < 3; ++i)
-        GameFindFollower(instance, AddFollower(client, PROFESSION_SHIELDSWORN).id)->partyFlagPosition = flag;
-    PassTime(game, 500);
-    for (auto & [id, agent] : GameGetWorld(instance).agents)
-        if (GameFindFollower(instance, id)) GameHalt(instance, agent);  // as if something had blocked them
-    PassTime(game, 10000);
-    for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (GameFindFollower(instance, id)) {
-            EXPECT_TRUE(agent.waypoints.empty()) << id;
-            EXPECT_LT(std::hypot(GameGetPosition(instance, agent).x - flag.x,
-                                 GameGetPosition(instance, agent).y - flag.y),
-                      100);
-        }
-    GameTeleport(instance, playerAgent, {flag.x, flag.y});  // the player joins them
-    PassTime(game, 5000);
-    for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (GameFindFollower(instance, id)) {
-            EXPECT_TRUE(agent.waypoints.empty()) << id;
-            EXPECT_GT(GameGetDistance(instance, agent, playerAgent), 25) << id;
-            EXPECT_LT(GameGetDistance(instance, agent, playerAgent), 150) << id;
-        }
-}
-
-TEST(ServerCombat, CompanionsAtFlagOnlyDefendIt) {
-    constexpr u32 WARM_HANDS = 27;
-    for (const bool isNear : {false, true}) {
-        PeerGame game;
-        game.areMonstersPassive = true;
-        TestPlayer client(game, u"Maren Tal", 6);
-        GameInstance & instance = *client.player.instance;
-        const Coord2f position = GameGetPosition(instance, client.GetAgent()),
-                      flag = {position.x - 400, position.y};
-        const GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
-        GameAgent & healer = AddFollower(client, PROFESSION_LAMPBEARER);
-        healer.skillBar = std::make_shared<GameSkillBar>();
-        healer.skillBar->SetSlot(0, WARM_HANDS);
-        client.GetAgent().health = 0.1f;
-        for (const u32 agentId : {hero.id, healer.id})
-            GameFindFollower(instance, agentId)->partyFlagPosition = flag;
-        GameAgent & wolf = AddToughWolf(client, isNear ? -500 : 600);
-        client.Send(CharAttack{.agent = wolf.id});
-        PassTime(game, 5000);
-        EXPECT_EQ(hero.order.targetId == wolf.id, isNear);
-        for (const u32 agentId : {hero.id, healer.id}) {
-            const Coord2f companionPosition = GameGetPosition(instance, *GameFindAgent(instance, agentId));
-            if (!isNear)
-                EXPECT_LT(std::hypot(companionPosition.x - flag.x, companionPosition.y - flag.y), 100)
-                    << agentId;
-        }
-    }
-}
-
-TEST_F(ServerCombatTest, RetreatingPlayerIsDefendedAndFollowed) {
-    const Coord2f position = GameGetPosition(instance, playerAgent);
-    GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
-    // Slower than the companions.
-    GameAgent & brute = GameAddAgent(instance, GameMakeMonster(CLASS_BRUTE, {position.x, position.y + 90}));
-    GameAgent & wolf = GameAddAgent(instance, GameMakeMonster(CLASS_WOLF, {position.x + 90, position.y}));
-    GameTeleport(instance, hero, {brute.spawnPoint.x, brute.spawnPoint.y + 90});
-    for (GameAgent * const monster : {&brute, &wolf}) {
-        monster->maxHealth = 1000000;
-        monster->order = {GameOrder::ATTACK, playerAgent.id};
-    }
-    client.Send(CharMoveTo{.position = {position.x, position.y - 1200}});
-    u32 heroAttacks = 0, wolfAttacks = 0, previousHeroAttackMs = hero.nextAttackMs,
-        previousWolfAttackMs = wolf.nextAttackMs;
-    for (u32 ms = 0; ms < 5000; ms += 50) {
-        PassTime(game, 50);
-        heroAttacks += std::exchange(previousHeroAttackMs, hero.nextAttackMs) != hero.nextAttackMs;
-        wolfAttacks += std::exchange(previousWolfAttackMs, wolf.nextAttackMs) != wolf.nextAttackMs;
-    }
-    EXPECT_GE(heroAttacks, 3u);
-    EXPECT_GE(wolfAttacks, 2u);
-}
-
 TEST_F(ServerCombatTest, ChasingMonsterStopsNextToTarget) {
     GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
     const Coord2f position = GameGetPosition(instance, playerAgent);
@@ -2241,37 +1668,4 @@ TEST_F(ServerCombatTest, ChasingMonsterStopsNextToTarget) {
     const Coord2f playerPosition = GameGetPosition(instance, playerAgent), aim = projectiles[0].target;
     EXPECT_GT(std::hypot(aim.x - playerPosition.x, aim.y - playerPosition.y), 60)
         << "projectile needs a distance";
-}
-
-TEST_F(ServerCombatTest, CompanionsLeaveFightWithLeader) {
-    const GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
-    GameAgent & wolf = AddToughWolf(client, 200);
-    client.Send(CharAttack{.agent = wolf.id});
-    PassTime(game, 2000);
-    ASSERT_EQ(hero.order.targetId, wolf.id);
-    client.Send(CharCancelAction{});
-    GameTeleport(instance, playerAgent, {wolf.spawnPoint.x, wolf.spawnPoint.y + 1800});
-    PassTime(game, 500);
-    EXPECT_EQ(hero.order.targetId, playerAgent.id);
-
-    // Calls the companions back.
-    GameTeleport(instance, playerAgent, {wolf.spawnPoint.x - 500, wolf.spawnPoint.y});
-    PassTime(game, 2000);
-    wolf.order = {GameOrder::ATTACK, hero.id};
-    PassTime(game, 1000);
-    ASSERT_EQ(hero.order.targetId, wolf.id);
-    const Coord2f position = GameGetPosition(instance, hero),
-                  flag = {wolf.spawnPoint.x - 700, wolf.spawnPoint.y};
-    for (const f32 x : {-90.0f, 90.0f})
-        for (const f32 y : {-90.0f, 0.0f, 90.0f}) {  // foes on all sides
-            GameAgent other = GameMakeMonster(CLASS_WOLF, {position.x + x, position.y + y});
-            other.order = {GameOrder::ATTACK, hero.id};
-            GameAddAgent(instance, other).maxHealth = 1000000;
-        }
-    PassTime(game, 1000);
-    GameFindFollower(instance, hero.id)->partyFlagPosition = flag;
-    PassTime(game, 4000);
-    EXPECT_LT(
-        std::hypot(GameGetPosition(instance, hero).x - flag.x, GameGetPosition(instance, hero).y - flag.y),
-        200);
 }

@@ -5,7 +5,6 @@
 #include "qv/char/chclicall.h"
 #include "qv/char/chclistat.h"
 #include "qv/const/constchar.h"
-#include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliattrib.h"
@@ -19,6 +18,7 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/combat/gameskills.h"
 #include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/guild/gameguild.h"
 #include "sandbox/peer/game/hero/gamefollow.h"
 #include "sandbox/peer/game/hero/gamehero.h"
@@ -27,8 +27,10 @@
 #include "sandbox/peer/game/party/gameparty.h"
 #include "sandbox/peer/game/people/gamepeople.h"
 #include "sandbox/peer/server/peeraccount.h"
-#include "testclient.h"
-#include "testpartymember.h"
+#include "testlib/logcapture.h"
+#include "tests/sandbox/peer/testclient.h"
+#include "tests/sandbox/peer/testpartymember.h"
+#include "tests/sandbox/peer/testplayer.h"
 #include <cmath>
 
 namespace {
@@ -1192,4 +1194,73 @@ TEST(ServerParties, TravelToTheSameInstance) {
         EXPECT_EQ(fighterInArena->GetReceived<MissionTravelMsg>().size(), 1u);
         EXPECT_TRUE(fighterInArena->HasSeenNotice(u"0 to 0. You will return in a moment."));
     });
+}
+
+TEST(ServerParties, PartiesReuniteAfterTravel) {
+    constexpr u32 TOWN = 5, WILDS = 6;
+    PeerGame game;
+    auto leader = std::make_unique<TestPlayer>(game, u"Maren Tal", TOWN),
+         member = std::make_unique<TestPlayer>(game, u"Oda Fen", TOWN);
+    GamePartyMerge(*GameGetParty(member->player), *GameGetParty(leader->player));
+    const auto enterMap = [&](std::unique_ptr<TestPlayer> & partyMember, u32 map, u32 previousMap) {
+        game.Leave(&partyMember->player);
+        const GameCharacter savedCharacter = partyMember->character;
+        partyMember =
+            std::make_unique<TestPlayer>(game, savedCharacter.name.c_str(), map, savedCharacter, previousMap);
+    };
+    const auto expectPartySize = [&](usize count) {
+        const GameParty & party = *GameGetParty(leader->player);
+        EXPECT_EQ(party.players[0], &leader->player);
+        EXPECT_EQ(party.players.size(), count);
+    };
+    TravelWithParty(game, *GameGetParty(leader->player), WILDS);
+    enterMap(member, WILDS, TOWN);
+    const u32 partyMessageCount = member->ownPartyMessageCount;
+    enterMap(leader, WILDS, TOWN);
+    expectPartySize(2);
+    EXPECT_EQ(member->partyPlayerIds, (std::vector<u32>{leader->player.id, member->player.id}));
+    EXPECT_EQ(member->ownPartyMessageCount, partyMessageCount) << "unchanged party";
+    enterMap(leader, WILDS, WILDS);
+    expectPartySize(2);
+    enterMap(member, TOWN, WILDS);
+    EXPECT_EQ(GameGetParty(member->player)->players.size(), 1u) << "has left alone";
+    expectPartySize(1);
+    TravelWithParty(game, *GameGetParty(leader->player), TOWN);
+    EXPECT_EQ(GameFindDepartedGroup(game, leader->character)->instanceKey.map, TOWN);
+    EXPECT_FALSE(GameFindDepartedGroup(game, member->character));
+}
+
+TEST(ServerParties, CalledValuesMatchTheBars) {
+    PeerGame game;
+    TestPlayer client(game, u"Maren Tal", 6);
+    const auto getCalledText = [&](f32 points) {
+        GameAgent & playerAgent = client.GetAgent();
+        playerAgent.health = points / static_cast<f32>(playerAgent.maxHealth);
+        const auto received = CollectMessages<ChatAgentMsg>(game, client, [&] {
+            client.Send(CallTarget{.kind = CHAR_CALL_HEALTH, .agent = playerAgent.id});
+        });
+        return received.size() == 1 ? std::u16string(received[0].text) : u"";
+    };
+    EXPECT_EQ(getCalledText(62.6f), getCalledText(62));
+    EXPECT_NE(getCalledText(62.6f), getCalledText(63));
+    EXPECT_EQ(getCalledText(0.2f), getCalledText(1)) << "alive";
+}
+
+TEST(ServerParties, WeaponCallNamesBothItems) {
+    PeerGame game;
+    TestPlayer client(game, u"Maren Tal", 6);
+    const GameItem spear = *GameGiveItem(client.player, {.def = GAME_ITEM_SPEAR});
+    const GameItem shield = *GameGiveItem(client.player, {.def = GAME_ITEM_SHIELD});
+    const auto getCalledText = [&](u32 mainHand, u32 offHand) {
+        const auto received = CollectMessages<ChatAgentMsg>(
+            game, client, [&] { client.Send(CallWeaponSet{.mainHand = mainHand, .offHand = offHand}); });
+        return received.empty() ? u"" : std::u16string(received[0].text);
+    };
+    const auto containsName = [](const std::u16string & line, const GameItem & item) {
+        return line.find(reinterpret_cast<const char16_t *>(GameGetItemName(item))) != line.npos;
+    };
+    const std::u16string bothText = getCalledText(spear.id, shield.id);
+    EXPECT_TRUE(containsName(bothText, spear) && containsName(bothText, shield));
+    EXPECT_TRUE(containsName(getCalledText(spear.id, 0), spear));
+    EXPECT_EQ(getCalledText(1, 0), u"") << "item is not owned";
 }

@@ -6,7 +6,7 @@
 #include "qv/state/msg/acctcliunlock.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/item/gameitems.h"
-#include "testclient.h"
+#include "tests/sandbox/peer/testclient.h"
 
 namespace {
 

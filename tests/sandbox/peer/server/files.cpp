@@ -1,8 +1,8 @@
 // The file server, tested with a minimal client.
 #include "base/compress/cmp.h"
 #include "base/rtl/product.h"
-#include "testclient.h"
 #include "testlib/process.h"
+#include "tests/sandbox/peer/testclient.h"
 #include <arpa/inet.h>
 #include <csignal>
 #include <filesystem>

@@ -11,7 +11,7 @@
 #include "sandbox/peer/game/match/gamematch.h"
 #include "sandbox/peer/game/mission/gamemission.h"
 #include "sandbox/peer/game/party/gameparty.h"
-#include "testpartymember.h"
+#include "tests/sandbox/peer/testpartymember.h"
 
 static constexpr u32 TOWN = 5, ARENA = 7, TIDETURN = 25;
 

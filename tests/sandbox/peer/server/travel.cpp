@@ -5,8 +5,8 @@
 #include "qv/download/dn.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
-#include "testclient.h"
 #include "testlib/topicharness.h"
+#include "tests/sandbox/peer/testclient.h"
 
 class NetworkClient {  // needs a process of its own
 public:

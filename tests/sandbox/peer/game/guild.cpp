@@ -1,15 +1,24 @@
 // Guilds as their members see them, also after a restart of the servers.
 #include "qv/char/chclistat.h"
+#include "qv/state/msg/chclidialog.h"
+#include "qv/state/msg/chcliservice.h"
+#include "qv/state/msg/chclivendor.h"
 #include "qv/state/msg/comm.h"
+#include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/gldcli.h"
 #include "qv/state/msg/gldclitown.h"
+#include "qv/state/msg/mscliteam.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/guild/gameguild.h"
 #include "sandbox/peer/game/item/gameitems.h"
-#include "sandbox/peer/game/merchant/gamevendor.h"
 #include "sandbox/peer/server/peeraccount.h"
-#include "testclient.h"
+#include "testlib/logcapture.h"
 #include "testlib/test.h"
+#include "tests/sandbox/peer/testclient.h"
+#include "tests/sandbox/peer/testpartymember.h"
+#include "tests/sandbox/peer/testplayer.h"
 
 constexpr u32 INVITE_GUILD = 0, INVITE_MEMBER = 1, INVITE_GUEST = 2;  // GuildInviteRequest::kind
 constexpr bool ACCEPTS = true;
@@ -550,4 +559,43 @@ TEST_F(GuildServerTest, GuildsAreImportedFromOldData) {
     EXPECT_EQ(third->ownGuild.rank, u32{GUILD_OFFICER});
     EXPECT_EQ(notMember->ownGuild.guild, 0u);
     EXPECT_EQ(third->guilds.at(third->ownGuild.guild).tabard.emblem, tabard.emblem);
+}
+
+TEST(GuildServer, ClerkOffersCapeToNewGuild) {
+    PeerGame game;
+    TestPlayer founder(game, u"Maren Tal", HOLLOW_QUAY);
+    GuildRegister request = {.gold = 100};
+    GameCopyText(request.name, u"Quay Cats");
+    GameCopyText(request.tag, u"CATS");
+    founder.Say(u"/service 2");
+    EXPECT_EQ(CollectMessages<DialogMsg>(game, founder, [&] { founder.Send(request); }).size(), 1u);
+    const auto offers =
+        CollectMessages<ServiceOfferMsg>(game, founder, [&] { founder.Send(DialogAnswer{.answer = 1}); });
+    ASSERT_EQ(offers.size(), 1u);
+    EXPECT_EQ(offers[0].service, u32{SERVICE_GUILD_TABARD});
+}
+
+TEST(GuildServer, GuildHallShowsItsBanners) {
+    PeerGame game;
+    TestPlayer client(game, u"Maren Tal", 5);
+    const GuildTabard expectedTabard = game.states.Get<GameGuildRegistry>().Find(GAME_FIRST_GUILD_ID)->tabard;
+    u32 team = 0;
+    const auto arrive = [&](u32 map, u32 district) {
+        game.Leave(&client.player);
+        game.Enter(&client.player, {.map = map, .district = district});
+        game.SendWorld(&client.player);
+    };
+    for (const auto & msg : CollectMessages<TeamPartyMsg>(
+             game, client, [&] { arrive(GAME_GUILD_HALL_MAP, GAME_FIRST_GUILD_ID); })) {
+        EXPECT_TRUE(msg.hasTabard);
+        EXPECT_EQ(std::memcmp(&msg.tabard, &expectedTabard, sizeof(expectedTabard)), 0);
+        team = msg.team;
+    }
+    ASSERT_TRUE(team);
+    std::set<u32> banners;
+    for (const auto & msg :
+         CollectMessages<MapPropMsg>(game, client, [&] { arrive(GAME_GUILD_HALL_MAP, GAME_FIRST_GUILD_ID); }))
+        if (msg.action == MAP_PROP_TEAM_COLOR && msg.value == team) banners.insert(msg.prop);
+    EXPECT_EQ(banners.size(), ISLE_BANNERS);
+    EXPECT_TRUE(CollectMessages<TeamPartyMsg>(game, client, [&] { arrive(5, 1); }).empty());
 }
