@@ -71,7 +71,7 @@ constexpr SpawnArea FELLS[] = {{{-2300, -4900}, 0, 1500, 2, GROUP_DISTANCE, 0, 0
                                {{-2600, 900}, 0, 2200, 2, GROUP_DISTANCE, 8, 2, FELLS_DEAD},
                                {{2600, 900}, 0, 2200, 2, GROUP_DISTANCE, 8, 2, FELLS_DEAD},
                                {ARRIVAL_POINT, 1050, 3000, 11, SOLITARY_DISTANCE, 0, 0, FELLS_FIRST},
-                               {{0, -2200}, 500, 3200, 6, GROUP_DISTANCE, 3, 0, FELLS_STONES},
+                               {{0, -2200}, 500, 3200, 6, GROUP_DISTANCE, 1, 0, FELLS_STONES},
                                {{0, 4600}, 800, 5200, 7, GROUP_DISTANCE, 9, 3, FELLS_HEIGHTS}};
 
 struct MonsterMap {
