@@ -22,6 +22,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/shared/uicardselect.h"
 #include "qv/ui/uiapi.h"
+#include "testlib/logcapture.h"
 #include <algorithm>
 
 // --- progress
@@ -266,6 +267,7 @@ void PlaySession::DieAndResurrect() {
     const auto isDead = [] { return AvGetCharFlags(CharCliAgentGetControlled()) & CHAR_STATUS_DEAD; };
     m_player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     EXPECT_TRUE(AvSelectGetManualTarget());
+    LogCapture log;
     m_player.PressKey(OS_KEY_ENTER);
     m_player.Type("/death");
     m_player.PressKey(OS_KEY_ENTER);
@@ -274,6 +276,7 @@ void PlaySession::DieAndResurrect() {
     m_player.Wait(100);
     EXPECT_FALSE(AvSelectGetManualTarget())
         << "the next attack key would lead the character back to its killer";
+    EXPECT_EQ(log.Take().find("Health non-zero"), std::string::npos);
 }
 
 // --- back in town

@@ -351,9 +351,10 @@ static bool IsMatchTeamWiped(GameInstance & instance, const GameAgent & deadAgen
     return IsMatch(instance) && std::ranges::none_of(GameGetWorld(instance).agents, isAliveTeammate);
 }
 
+// Clients show healing after earlier actions, such as a resurrection, but other changes of the health immediately.
 static void RestoreHealthAndEnergy(GameInstance & instance, GameAgent & agent) {
+    GameSendUpdateFloat(instance, CHAR_UPDATE_HEALING, agent.id, agent.id, 1 - agent.health);
     agent.health = agent.energy = 1;
-    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, GAME_NO_OTHER, 1);
     GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_ENERGY, agent.id, GAME_NO_OTHER, 1);
     GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, GAME_NO_OTHER,
                         GameGetEnergyRate(instance, agent));
