@@ -11,14 +11,6 @@
 #include "testlib/player/town.h"
 #include <cmath>
 
-static u32 FindAgent(AvMask mask, u32 ignoredAgent = 0) {  // 0: none is visible
-    TArray<u32> agents;
-    AvEnumAgents(mask, &agents);
-    for (const u32 agent : agents)
-        if (agent != ignoredAgent) return agent;
-    return 0;
-}
-
 static void PickUp(Player & player, u32 item) {
     bool isPickUpVisible = false;
     CharCliPickUp(item, false);
@@ -58,7 +50,7 @@ static void OpenChestByKey(Player & player, u32 chest, u32 bundle) {
     player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_ITEM));
     EXPECT_EQ(AvSelectGetTarget(), chest);
     player.PressKey(GmGetActionKey(CONST_KEY_INTERACT));
-    player.WaitUntil([&] { return FindAgent(AV_TYPE_ITEM, bundle) != 0; });
+    player.WaitUntil([&] { return FindVisibleAgent(AV_TYPE_ITEM, bundle) != 0; });
     const u32 item = AvTargetNearest(AV_TYPE_ITEM);
     EXPECT_NE(item, bundle);
     player.PressKey(GmGetActionKey(CONST_KEY_INTERACT));
@@ -69,22 +61,22 @@ static void OpenChestByKey(Player & player, u32 chest, u32 bundle) {
 TEST(Loot, AppearsAfterChestsOpenAndMonstersDie) {
     Player player;
     EnterTown(player);
-    const u32 chest = FindAgent(AV_TYPE_GADGET);
-    ASSERT_TRUE(chest && !FindAgent(AV_TYPE_ITEM));
+    const u32 chest = FindVisibleAgent(AV_TYPE_GADGET);
+    ASSERT_TRUE(chest && !FindVisibleAgent(AV_TYPE_ITEM));
     u32 item = 0;
     CharCliUseGadget(chest, false);
-    player.WaitUntil([&] { return (item = FindAgent(AV_TYPE_ITEM)) != 0; });
+    player.WaitUntil([&] { return (item = FindVisibleAgent(AV_TYPE_ITEM)) != 0; });
     PickUp(player, item);
 
     TravelTo(player, WILDS);
     BoostDamage(player);
     u32 bundle = 0;  // lies beside the road
-    player.WaitUntil([&] { return (bundle = FindAgent(AV_TYPE_ITEM)) != 0; });
-    OpenChestByKey(player, FindAgent(AV_TYPE_GADGET), bundle);
+    player.WaitUntil([&] { return (bundle = FindVisibleAgent(AV_TYPE_ITEM)) != 0; });
+    OpenChestByKey(player, FindVisibleAgent(AV_TYPE_GADGET), bundle);
     const u32 monster = AvTargetNearest(AvAllegianceMask(CHAR_ANIMAL) | AvAllegianceMask(CHAR_ENEMY));
     ASSERT_TRUE(monster);
     CharCliAttack(monster, false);
-    player.WaitUntil([&] { return (item = FindAgent(AV_TYPE_ITEM, bundle)) != 0; });
+    player.WaitUntil([&] { return (item = FindVisibleAgent(AV_TYPE_ITEM, bundle)) != 0; });
     EXPECT_TRUE(AvGetCharFlags(monster) & CHAR_STATUS_DEAD)
         << "the item appeared before the monster's death was visible";
     PickUp(player, item);

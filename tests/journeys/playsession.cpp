@@ -248,6 +248,8 @@ void PlaySession::ReturnToTown() { WalkToMap({90, -8900}, TOWN); }
 void PlaySession::FightAndLoot() {
     const u32 experience = SavedProgress::Capture().experience;
     const auto items = SavedProgress::Capture().items;
+    u32 bundle = 0;  // lies beside the road
+    m_player.WaitUntil([&] { return (bundle = FindVisibleAgent(AV_TYPE_ITEM)) != 0; });
     BoostDamage(m_player);
     m_player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     const u32 foe = AvSelectGetTarget();
@@ -256,8 +258,9 @@ void PlaySession::FightAndLoot() {
     m_player.WaitUntil([=] { return AvGetHealth(foe).fraction < 1; });
     m_player.PressKey(GmGetActionKey(CONST_KEY_SKILL1));
     m_player.WaitUntil([=] { return !AvValidate(foe) || AvGetCharFlags(foe) & CHAR_STATUS_DEAD; });
-    // CONST_KEY_INTERACT takes the item. The key for the nearest item or gadget could choose a chest.
-    m_player.WaitUntil([] { return AvTargetNearest(AV_TYPE_ITEM) != 0; });
+    u32 loot = 0;
+    m_player.WaitUntil([&] { return (loot = FindVisibleAgent(AV_TYPE_ITEM, bundle)) != 0; });
+    AvSelectSetTarget(loot);  // the keys for the nearest item could choose the bundle or a chest
     m_player.PressKey(GmGetActionKey(CONST_KEY_INTERACT));
     m_player.WaitUntil([&] { return SavedProgress::Capture().items != items; });
     EXPECT_GT(SavedProgress::Capture().experience, experience);

@@ -21,6 +21,14 @@ FrameId FindFrame(FrameProc proc, const std::function<bool(FrameId)> & isMatch) 
     return FindInTree(FRAME_ROOT, proc, isMatch);
 }
 
+u32 FindVisibleAgent(AvMask mask, u32 ignoredAgent) {
+    TArray<u32> agents;
+    AvEnumAgents(mask, &agents);
+    for (const u32 agent : agents)
+        if (agent != ignoredAgent) return agent;
+    return 0;
+}
+
 FrameId GameView() { return FindFrame(GmViewProc); }
 
 FrameId WaitForArrival(Player & player) {

@@ -4,6 +4,7 @@
 //     EnterTown(player);     // the account's first character enters the harbour town
 //     player.PressKey('I');  // opens the inventory
 #pragma once
+#include "qv/agentview/avapi.h"
 #include "testlib/player/player.h"
 
 constexpr u32 TOWN = 5, WILDS = 6;  // map ids of the sandbox
@@ -17,6 +18,8 @@ FrameId GameView();  // FRAME_NONE outside the world
 
 // Triples the damage that players do, since a new character would lose against some monsters.
 void BoostDamage(Player & player);
+
+u32 FindVisibleAgent(AvMask mask, u32 ignoredAgent = 0);  // 0: none is visible
 
 // Returns the first frame of this class that matches, or FRAME_NONE.
 FrameId
