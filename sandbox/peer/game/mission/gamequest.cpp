@@ -313,6 +313,10 @@ bool GameTalkAboutQuests(GamePlayer & player, const GameAgent & npc) {
             GameGainTitlePoints(player, TITLE_OATHS, 1);
             return true;
         }
+    }
+    // New quests come last, or they would keep players from finishing those that they have.
+    for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex) {
+        const GameQuestData & quest = QUEST_DATA[questIndex];
         if (npc.name == quest.giverName && IsQuestOffered(GetQuests(player), questIndex)) {
             ShowQuestDialog(player, npc, quest.offerText,
                             {{DIALOG_QUEST, "Leave it to me.",
