@@ -139,8 +139,7 @@ const PlaceParts RUIN = {{PROP_RUIN, {-20, 95}, 0, 1.15f, -6},   {PROP_RUIN, {-1
                            {PROP_STONE, {-124, 40}, 288, 1.2f, -8}, {PROP_ROCK, {0, 0}, 40, 0.7f, -9}},
                  CRAG = {{PROP_ROCK, {0, 0}, 20, 2.8f, -20},      {PROP_ROCK, {120, -40}, 140, 1.7f, -12},
                          {PROP_ROCK, {-105, -70}, 250, 1.2f, -8}, {PROP_PINE, {-70, 110}, 0, 1},
-                         {PROP_PINE, {95, 130}, 0, 0.7f},         {PROP_PINE, {-190, 50}, 0, 0.75f},
-                         {PROP_BUSH, {70, -110}, 70, 0.9f, -3}},
+                         {PROP_PINE, {95, 130}, 0, 0.7f},         {PROP_BUSH, {70, -110}, 70, 0.9f, -3}},
                  SHRINE = {{PROP_STATUE, {0, 0}, 0, 0.8f, -2},
                            {PROP_LANTERN, {-48, 18}},
                            {PROP_LANTERN, {48, 18}, 180},
@@ -192,7 +191,7 @@ void AddVegetation(MapFile * map) {
                height > 60 && height < 1500 && roadDistance > 230;
     };
     constexpr u32 MAX_GROUP = 5;
-    for (u32 i = 0, remaining = 800; i < 30000 && remaining; ++i) {
+    for (u32 i = 0, remaining = 700; i < 30000 && remaining; ++i) {
         const Coord2f centre = {(HashFraction(i, 1, 9) - 0.5f) * 24000,
                                 (HashFraction(i, 2, 9) - 0.5f) * 24000};
         if (TerrainNoise(centre.x, centre.y, 2200, 2, 25) < 0.05f || !canPlantTree(centre)) continue;
