@@ -2,6 +2,7 @@
 #include "host/gl/gldevice.h"
 #include <algorithm>
 #include <bit>
+#include <memory>
 
 const GlFormat & GlGetFormat(u32 format) {
     static constexpr GlFormat FORMATS[] = {
@@ -152,12 +153,13 @@ void GlDevice::UploadLevel(const DeviceTexture & texture, u32 face, u32 level, c
     top &= ~3;
     bottom = std::min((bottom + 3) & ~3, height);
     if (!m_hasGpu) {  // software rendering would decompress a texel at each read
-        std::vector<u32> pixels(usize{width} * static_cast<u32>(bottom - top));
+        const auto pixels =
+            std::make_unique_for_overwrite<u32[]>(usize{width} * static_cast<u32>(bottom - top));
         GlDecompress(format.format, texture.memory.Pixel(face, level, 0, top), width,
-                     static_cast<u32>(bottom - top), pixels.data());
+                     static_cast<u32>(bottom - top), pixels.get());
         glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
         glTexSubImage2D(GetFaceTarget(texture, face), mipLevel, 0, top, static_cast<GLsizei>(width),
-                        bottom - top, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, pixels.data());
+                        bottom - top, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, pixels.get());
         return;
     }
     const u64 bytes = u64{texture.memory.Pitch(level)} * ((static_cast<u32>(bottom - top) + 3) / 4);
