@@ -821,18 +821,30 @@ TEST(ServerCombat, StartingBarsAreFullAndUsable) {
     }
 }
 
+struct NewPlayer {  // with the equipment that characters begin with
+    PeerGame game;
+    TestPlayer client;
+
+    NewPlayer(u32 profession, u32 town, u32 wilds)
+        : client(game, u"Maren Tal", wilds, Create(profession), town) {
+        for (const GameItem & item : GameGetStarterEquipment(profession))
+            GameEquip(client.player, GameGiveItem(client.player, item)->id);
+    }
+    static GameCharacter Create(u32 profession) {
+        GameCharacter character;
+        character.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
+        return character;
+    }
+};
+
 // In a fight against a spider that casts, with a dead ally.
 TEST(ServerCombat, StartingSkillsHaveVisibleEffects) {
     constexpr u32 MAX_MS = 15000, STEP_MS = 50, EYES_ON_ME = 20, CUPPED_EMBER = 64, RANK = 0;
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
-        PeerGame game;
-        GameCharacter savedCharacter;
-        savedCharacter.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
-        TestPlayer client(game, u"Maren Tal", 6, savedCharacter, 6);
+        NewPlayer newPlayer(profession, 6, 6);
+        auto & [game, client] = newPlayer;
         GameInstance & instance = *client.player.instance;
         GameAgent & playerAgent = client.GetAgent();
-        for (const GameItem & item : GameGetStarterEquipment(profession))
-            GameEquip(client.player, GameGiveItem(client.player, item)->id);
         playerAgent.maxHealth = HIGH_HEALTH;
         const Coord2f position = GameGetPosition(instance, playerAgent);
         GameAgent & spider =
@@ -903,14 +915,10 @@ TEST(ServerCombat, NewPlayerSurvivesFirstFights) {
     constexpr f32 MIN_HEALTH = 0.5f, NEAR_DISTANCE = 300;
     for (const auto & [town, wilds] : {std::pair{5u, 6u}, {40u, 49u}})
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
-            PeerGame game;
-            GameCharacter savedCharacter;
-            savedCharacter.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
-            TestPlayer client(game, u"Maren Tal", wilds, savedCharacter, town);
+            NewPlayer newPlayer(profession, town, wilds);
+            auto & [game, client] = newPlayer;
             GameInstance & instance = *client.player.instance;
             const GameAgent & playerAgent = client.GetAgent();
-            for (const GameItem & item : GameGetStarterEquipment(profession))
-                GameEquip(client.player, GameGiveItem(client.player, item)->id);
             const auto findNearestFoe = [&]() -> const GameAgent & {
                 return *GameFindNearestAgent(instance, playerAgent, INFINITY, [&](const GameAgent & other) {
                     return GameIsFoe(playerAgent, other);
@@ -945,14 +953,10 @@ TEST(ServerCombat, NewPlayerDefeatsFirstGroup) {
     constexpr f32 GROUP_RADIUS = 400;
     for (const auto & [town, wilds] : {std::pair{5u, 6u}, {40u, 49u}, {51u, 52u}})
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
-            PeerGame game;
-            GameCharacter savedCharacter;
-            savedCharacter.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
-            TestPlayer client(game, u"Maren Tal", wilds, savedCharacter, town);
+            NewPlayer newPlayer(profession, town, wilds);
+            auto & [game, client] = newPlayer;
             GameInstance & instance = *client.player.instance;
             const GameAgent & playerAgent = client.GetAgent();
-            for (const GameItem & item : GameGetStarterEquipment(profession))
-                GameEquip(client.player, GameGiveItem(client.player, item)->id);
             while (GameGetLevel(client.player) < LEVEL)
                 game.Run([&] { GameGainExperience(client.player, LEVEL_EXPERIENCE); });
             const auto getGroup = [&](const GameAgent & monster) {
