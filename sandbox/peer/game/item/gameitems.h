@@ -91,7 +91,7 @@ enum GameItemDef : u32 {
 
 u32 GameCountItemDefs();  // including GAME_ITEM_NONE
 
-enum GameModifier : u16 {  // properties of items, which clients show as text
+enum GameModifier : u16 {  // properties of items, described by MODIFIER_TEXTS in src/qv/item/itcli.cpp
     GAME_MODIFIER_ARMOUR = 1,
     GAME_MODIFIER_DAMAGE,  // minimum in the lower byte, maximum in the upper one
     GAME_MODIFIER_HEALTH,
