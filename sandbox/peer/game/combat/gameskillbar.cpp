@@ -203,6 +203,15 @@ void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
 
 // --- using skills
 
+// Players who press the key of a refused skill in a fight don't want to stand idle.
+static void AttackInsteadOfSkill(GameInstance & instance, GameAgent & agent, u32 skill,
+                                 const GameAgent & target) {
+    if (ConstSkillGet(skill).target == SKILL_TARGET_FOE && !agent.order.kind && !agent.cast.skill &&
+        !agent.IsDead() && GameIsFoe(agent, target) &&
+        GameGetDistance(instance, agent, target) <= agent.weapon.range)
+        GameGiveOrder(instance, agent, GameOrder::ATTACK, target.id);
+}
+
 static void OnUseSkill(GamePlayer & player, const SkillUse & request) {
     GameAgent * const agent = GameFindPlayerAgent(player);
     const u32 slot = GetSkillBar(player).FindSlot(request.skill, request.copyIndex);
@@ -214,6 +223,8 @@ static void OnUseSkill(GamePlayer & player, const SkillUse & request) {
     const GameAgent * const target = GameFindAgent(*player.instance, request.target);
     if (refusal) {
         GameSendSkillRefusal(player, refusal, request.target);
+        if (target && !player.simulatedError)
+            AttackInsteadOfSkill(*player.instance, *agent, request.skill, *target);
         return player.Send(SkillPendingMsg{.agent = player.agentId,
                                            .skill = request.skill,
                                            .copyIndex = request.copyIndex,

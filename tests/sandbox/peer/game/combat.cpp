@@ -688,6 +688,16 @@ TEST(ServerCombat, OtherKeysDoNotInterruptCombo) {
         }
 }
 
+TEST(ServerCombat, RefusedSkillBeginsAttackOnNearFoe) {
+    constexpr u32 LAST_SKILL = ComboFight::COMBO[2];
+    for (const f32 distance : {80.0f, 400.0f}) {
+        ComboFight fight(distance);
+        fight.Use(LAST_SKILL, fight.foeId);
+        EXPECT_EQ(fight.refusalCount, 1u) << distance;
+        EXPECT_EQ(fight.client.GetAgent().order.kind, distance < 100 ? GameOrder::ATTACK : GameOrder::NONE);
+    }
+}
+
 TEST(ServerCombat, ComboSurvivesRandomKeys) {
     constexpr u32 FIGHTS = 300, MAX_ACTIONS = 4, MAX_PAUSE_TICKS = 8, TICK_MS = 50, FIGHT_MS = 15000;
     TestRandom random;
