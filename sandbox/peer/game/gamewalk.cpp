@@ -217,10 +217,42 @@ static Coord2f ChooseDestination(GameInstance & instance, const GameAgent & agen
     return {agent.spawnPoint.x + randomOffset(), agent.spawnPoint.y + randomOffset()};
 }
 
+static f32 DistanceToSegment(const Coord2f & point, const MapPos & from, const MapPos & to) {
+    const f32 dx = to.x - from.x, dy = to.y - from.y, lengthSq = std::max(dx * dx + dy * dy, 1.0f),
+              fraction =
+                  std::clamp(((point.x - from.x) * dx + (point.y - from.y) * dy) / lengthSq, 0.0f, 1.0f);
+    return std::hypot(from.x + fraction * dx - point.x, from.y + fraction * dy - point.y);
+}
+
+// Whether nobody stands beside the path: townspeople would squeeze through groups, and walk through players, who do
+// not collide. Those who already stand together can part.
+static bool IsPathFree(GameInstance & instance, const GameAgent & agent,
+                       const std::deque<MapPos> & waypoints) {
+    constexpr f32 MIN_DISTANCE = 50;
+    const MapPos position = GameGetMapPos(instance, agent);
+    return std::ranges::none_of(GameGetWorld(instance).agents, [&](const auto & idAndAgent) {
+        const GameAgent & other = idAndAgent.second;
+        if (other.id == agent.id || other.type != agent.type || !other.waypoints.empty()) return false;
+        const Coord2f otherPosition = GameGetPosition(instance, other);
+        const f32 distance = std::hypot(otherPosition.x - position.x, otherPosition.y - position.y),
+                  minDistance = std::min(MIN_DISTANCE, distance - 1);
+        MapPos from = position;
+        return std::ranges::any_of(waypoints, [&](const MapPos & waypoint) {
+            return DistanceToSegment(otherPosition, std::exchange(from, waypoint), waypoint) < minDistance;
+        });
+    });
+}
+static std::deque<MapPos> FindPath(GameInstance & instance, const GameAgent & agent,
+                                   const Coord2f & destination) {
+    const MapPos position = GameGetMapPos(instance, agent);
+    const PropContextScope scope(GameGetWorld(instance).context);
+    return GameFindPath(GameSnapToPlane(position), {destination.x, destination.y});
+}
+
 // Townspeople must not stop right in front of a player, where they would fill the screen. They only choose
 // destinations that are out of the way, and choose another one immediately when they are blocked.
 static void Wander(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 AVERAGE_PAUSE_TICKS = 200, AVERAGE_TOWN_PAUSE_TICKS = 40, COMPANY_ODDS = 2;
+    constexpr u32 AVERAGE_PAUSE_TICKS = 200, AVERAGE_TOWN_PAUSE_TICKS = 80, COMPANY_ODDS = 2;
     constexpr f32 MONSTER_SPEED_FRACTION = 80.0f / 235, TOWN_SPEED_FRACTION = SPEED_WALK / SPEED_RUN;
     if (!agent.waypoints.empty() || agent.IsDead() || agent.order.kind) return;
     const bool isTownsperson = agent.team == GAME_TEAM_NEUTRAL;
@@ -234,7 +266,9 @@ static void Wander(GameInstance & instance, GameAgent & agent) {
         return;
     const bool wantsCompany = isAlone && !GameRandomBelow(instance, COMPANY_ODDS);
     const Coord2f destination = ChooseDestination(instance, agent, wantsCompany);
-    if (!isTownsperson || GameCanWandererStandAt(instance, destination))
+    agent.isBlocked = isTownsperson && !(GameCanWandererStandAt(instance, destination) &&
+                                         IsPathFree(instance, agent, FindPath(instance, agent, destination)));
+    if (!agent.isBlocked)
         GameWalkTo(instance, agent, {destination.x, destination.y},
                    isTownsperson ? TOWN_SPEED_FRACTION : MONSTER_SPEED_FRACTION);
 }
@@ -262,26 +296,14 @@ static void ContinuePath(GameInstance & instance, GameAgent & agent) {
     if (IsWanderingTownsperson(agent)) GreetCompany(instance, agent);
 }
 
-// Halts a townsperson whom detours around others lead back and forth forever.
-static void StopIfStuck(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 INTERVAL_MS = 2000;
-    constexpr f32 MIN_PROGRESS = 40;  // half a second's walk
-    const u32 nowMs = GameGetWorld(instance).nowMs;
-    const bool hasPath = !agent.waypoints.empty();
-    if (hasPath && TimeIsBefore(nowMs, agent.nextProgressCheckMs)) return;
-    const Coord2f position = GameGetPosition(instance, agent), lastPosition = agent.lastProgressPosition;
-    if (hasPath && std::hypot(position.x - lastPosition.x, position.y - lastPosition.y) < MIN_PROGRESS) {
-        GameHalt(instance, agent);
-        agent.isBlocked = true;
-    }
-    agent.nextProgressCheckMs = nowMs + INTERVAL_MS;
-    agent.lastProgressPosition = position;
-}
-
 void GameWalkTick(GameInstance & instance) {
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
         ContinuePath(instance, agent);
-        if (IsWanderingTownsperson(agent)) StopIfStuck(instance, agent);
+        if (IsWanderingTownsperson(agent) && !agent.waypoints.empty() &&
+            !IsPathFree(instance, agent, agent.waypoints)) {  // somebody has stopped there
+            GameHalt(instance, agent);
+            agent.isBlocked = true;
+        }
         if (agent.canWander) Wander(instance, agent);
     }
 }

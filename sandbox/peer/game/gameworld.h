@@ -106,8 +106,6 @@ struct GameAgent {
     f32 radius = 14;
     Coord2f spawnPoint = {};
     bool canWander = false;
-    u32 nextProgressCheckMs = 0;  // townspeople only, like the next member
-    Coord2f lastProgressPosition = {};
     std::u16string droppedBy;                                  // character who dropped this item
     std::function<void(GameCharacter & owner)> returnToOwner;  // called when that character has left the map
 

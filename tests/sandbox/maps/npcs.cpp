@@ -60,10 +60,11 @@ TEST(Npcs, AreReachableAndLiveInOneMap) {
     GameSetMapFolder("");
 }
 
-// In High Tarn, detours around a crate and around the henchmen led back to each other.
-TEST(Npcs, DoNotGetStuckInDetours) {
-    constexpr u32 HIGH_TARN = 44, MINUTES = 5, MAX_SECONDS = 6;
-    constexpr f32 MIN_STEP = 30;
+// In High Tarn, detours around a crate and around the henchmen led back to each other, and townspeople pushed through
+// groups.
+TEST(Npcs, WalkAroundGroups) {
+    constexpr u32 HIGH_TARN = 44, MINUTES = 5, MAX_SECONDS = 6, MAX_TOUCHES = 5;
+    constexpr f32 MIN_STEP = 30, TOUCHING_DISTANCE = 36;
     struct Stop {
         Coord2f position = {INFINITY, 0};
         u32 seconds = 0;
@@ -73,6 +74,7 @@ TEST(Npcs, DoNotGetStuckInDetours) {
     TestPlayer player(game, u"Maren Tal", HIGH_TARN);
     GameInstance & instance = *player.player.instance;
     std::map<u32, Stop> stops;
+    u32 touches = 0;
     for (u32 i = 0; i < MINUTES * 60; ++i) {
         PassTime(game, 1000);
         for (const auto & [id, agent] : GameGetWorld(instance).agents) {
@@ -83,8 +85,16 @@ TEST(Npcs, DoNotGetStuckInDetours) {
             stop = agent.waypoints.empty() || !isStanding ? Stop{position}
                                                           : Stop{stop.position, stop.seconds + 1};
             ASSERT_LE(stop.seconds, MAX_SECONDS) << std::string(agent.name.begin(), agent.name.end());
+            if (!agent.canWander || agent.waypoints.empty()) continue;
+            touches += static_cast<u32>(
+                std::ranges::count_if(GameGetWorld(instance).agents, [&](const auto & idAndAgent) {
+                    const GameAgent & other = idAndAgent.second;
+                    return other.type == GAME_AGENT_CHARACTER && other.waypoints.empty() &&
+                           GameGetDistance(instance, agent, other) < TOUCHING_DISTANCE;
+                }));
         }
     }
+    EXPECT_LE(touches, MAX_TOUCHES);  // when somebody stops
     GameSetMapFolder("");
 }
 
