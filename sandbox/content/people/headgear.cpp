@@ -48,8 +48,8 @@ void MakeHood(const Wearer & wearer, Garment * garment) {  // open around the fa
     garment->model.Add(head.Cone(head.At(0, -2.4f, 6.6f), head.At(0, -5.4f, 6.9f), 2.8f, 0.6f), 1.5f);
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     garment->model.Add(SdfLoft(head.At(0, -1.2f, -3.0f), head.At(0, -0.8f, 3), VEC_FRONT,
-                               {{0, 5.6f * scale, 3.8f * scale, 4.4f * scale},
-                                {2.4f * scale, 3.7f * scale, 3.4f * scale, 3.9f * scale},
+                               {{0, 5.8f * scale, 5.0f * scale, 5.2f * scale},
+                                {2.4f * scale, 5.0f * scale, 4.9f * scale, 5.0f * scale},
                                 {6 * scale, 4.1f * scale, 4.7f * scale, 4.6f * scale}},
                                0.1f),
                        1);
