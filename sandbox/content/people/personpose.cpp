@@ -24,7 +24,7 @@ public:
         constexpr f32 FORWARD = 1, BACKWARD = -1;
         SwingSkirtPanels(BONE_SKIRT_FRONT_R, BONE_SHIN_R, FORWARD);
         SwingSkirtPanels(BONE_SKIRT_FRONT_LOW_R, BONE_FOOT_R, FORWARD);
-        SwingSkirtPanels(BONE_SKIRT_BACK_R, BONE_SHIN_R, BACKWARD);
+        SwingSkirtPanels(BONE_SKIRT_BACK_R, BONE_SHIN_R, BACKWARD, pose.skirtOverHeels);
         SwingSkirtPanels(BONE_SKIRT_BACK_LOW_R, BONE_FOOT_R, BACKWARD);
     }
 
@@ -77,8 +77,9 @@ private:
     }
 
     // Rotates the panels of both sides until each is clear of this joint of its leg. The other leg pulls it along.
-    void SwingSkirtPanels(u8 rightPanel, u8 rightJoint, f32 direction) {
-        constexpr f32 PULL = 0.75f;  // less, and boots would pierce the middle of the hem
+    void SwingSkirtPanels(u8 rightPanel, u8 rightJoint, f32 direction, f32 overHeels = 0) {
+        constexpr f32 PULL = 0.75f,  // less, and boots would pierce the middle of the hem
+            OVER_HEELS = 58;         // degrees
         const Rotation pelvis = BoneRotation(BONE_PELVIS);
         const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / RADIANS_PER_DEGREE; };
         f32 swings[2];  // right, left
@@ -91,7 +92,8 @@ private:
             swings[side] = direction * (degrees(toJoint) - degrees(RestOffset(panel, rightJoint)));
         }
         for (u8 side = 0; side < 2; ++side) {
-            const f32 swing = std::max(swings[side], Mix(swings[side], swings[1 - side], PULL));
+            const f32 swing =
+                Mix(std::max(swings[side], Mix(swings[side], swings[1 - side], PULL)), OVER_HEELS, overHeels);
             SetRotation(static_cast<u8>(rightPanel + side * SKIRT_BONES_PER_SIDE),
                         pelvis * RotationAbout(VEC_RIGHT, -swing * direction));
         }

@@ -26,6 +26,7 @@ struct PersonPose {
     Coord3f head = {};                  // relative to the chest
     f32 jaw = 0;                        // degrees by which it is open
     f32 cape = 0;                       // degrees by which it is raised
+    f32 skirtOverHeels = 0;             // 1: the back of a skirt covers the heels of somebody who kneels
     ArmPose arms[2] = {};               // right, left
     LegPose legs[2] = {};
 };
