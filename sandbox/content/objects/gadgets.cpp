@@ -63,14 +63,25 @@ void WriteChest() {
                               SdfBox(ZUp(0, 0, 20), {18, 11, 8}, 0.2f)));
     lid.Add(SdfBox(ZUp(0, 13, 16.5f), {3, 1.4f, 3.6f}, 0.5f));
     const auto paint = [](const SurfacePoint & point) {
-        const f32 x = std::fabs(point.position.x),
-                  band = std::max(
-                      {SmoothBand(x, 17.6f, 21), SmoothBand(x, 7.6f, 10),
-                       SmoothBand(-point.position.z, -1, 1.8f) * (std::fabs(point.normal.z) < 0.5f ? 1 : 0)});
-        if (point.position.y > 12.7f && x < 3.3f && -point.position.z > 12)  // the lock
+        const f32 x = std::fabs(point.position.x), y = point.position.y, height = -point.position.z;
+        const bool isEnd = x > 19 && std::fabs(point.normal.x) > 0.8f;
+        if (y > 12.7f && x < 3.3f && height > 12)  // the lock
             return LayerColors{MetalColor(point, GOLD)};
-        return LayerColors{
-            Mix(WoodColor(point, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), MetalColor(point, IRON), band)};
+        f32 iron = std::fabs(point.normal.z) < 0.5f ? SmoothBand(height, -1, 1.8f) : 0;
+        if (isEnd) {  // a rim, and a handle that hangs from a plate
+            constexpr f32 HANDLE_HEIGHT = 11, HANDLE_RADIUS = 3.6f;
+            const f32 rimDistance =
+                          height < 17 ? 12.5f - std::fabs(y) : 12.8f - std::hypot(y, height - 14.5f),
+                      handleDistance = std::fabs(std::hypot(y, height - HANDLE_HEIGHT) - HANDLE_RADIUS);
+            iron = std::max({iron, SmoothStep(2.6f, 2.2f, rimDistance),
+                             height < HANDLE_HEIGHT ? SmoothStep(0.8f, 0.5f, handleDistance) : 0,
+                             SmoothStep(5.2f, 4.8f, std::fabs(y)) *
+                                 SmoothStep(1.3f, 1, std::fabs(height - HANDLE_HEIGHT))});
+        } else {
+            iron = std::max({iron, SmoothBand(x, 17.6f, 21), SmoothBand(x, 7.6f, 10)});
+        }
+        return LayerColors{Mix(WoodColor(point, {0.40f, 0.24f, 0.14f}, isEnd ? VEC_FRONT : VEC_RIGHT),
+                               MetalColor(point, IRON), iron)};
     };
     ModelFile model(GADGET_CHEST, {{MDL_NONE, {}}, {0, hinge}});
     model.AddTexturedMesh(MeshMakeRigid(box, {{-22, -15, -19}, {22, 15, 2}},
