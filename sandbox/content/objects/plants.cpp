@@ -96,10 +96,11 @@ Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32
                           facing, ZUp(HashFraction(i, 1, seed) - 0.5f, HashFraction(i, 2, seed) - 0.5f, 1))),
                       down = Cross(side, facing);
         const f32 halfSize = size * (0.7f + 0.6f * HashFraction(i, 3, seed)) / 2;
-        const Coord3f tip = facing * (halfSize * 0.55f);
+        // Twigs at the crown's edge are seen from the side, where they look like lines. So they are slightly inside the
+        // sphere, with the lower end outwards: the twigs beside them cover them.
+        const Coord3f centre = Mix(sphere.centre, position, 0.8f), lean = facing * (halfSize * 0.25f);
         Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) {
-            return position + side * ((u * 2 - 1) * halfSize) + down * ((v * 2 - 1) * halfSize) +
-                   tip * (v < 0.5f ? 1.0f : -0.4f);
+            return centre + side * ((u * 2 - 1) * halfSize) + (down * halfSize + lean) * (v * 2 - 1);
         });
         for (MeshVertex & v : card.vertices) v.normal = normal;
         MeshAppend(&twigs, card);
