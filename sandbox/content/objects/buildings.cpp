@@ -385,8 +385,7 @@ void WriteTower(u32 fileId, const Color & stone) {
                       {{0, 52, 52, 52}, {20, 46, 46, 46}, {180, 40, 40, 40}, {224, 40, 40, 40}}, 0.001f));
     tower.Add(SdfLoft(ZUp(0, 0, 178), ZUp(0, 0, 216), VEC_FRONT,
                       {{0, 40, 40, 40}, {10, 47, 47, 47}, {38, 47, 47, 47}}, 0.001f));
-    tower.Subtract(SdfInfiniteCylinder(ZUp(0, 0, 0), VEC_UP, 39));
-    tower.Add(SdfBox(ZUp(0, 0, 92), {40, 40, 106}, 8));
+    tower.Subtract(SdfIntersect(SdfInfiniteCylinder({}, VEC_UP, 39), SdfSlab(198, 230)));
     for (u32 i = 0; i < 6; ++i)
         tower.Subtract(SdfBox(ZUp(0, 0, 214), {60, 6.5f, 8}, 0.3f, {0, 0, static_cast<f32>(i) * 0.5236f}));
     tower.Intersect(SdfInfiniteCylinder({}, VEC_UP, 53));
