@@ -618,8 +618,11 @@ void WriteQuay(u32 fileId, const Color & stone) {
         if (std::fabs(v.position.x) > END_X) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(fileId);
     model.AddTexturedMesh(mesh, FINISH_PLAIN);
-    model.AddObstacle(
-        {{-96, -HALF_THICKNESS}, {96, -HALF_THICKNESS}, {96, HALF_THICKNESS}, {-96, HALF_THICKNESS}});
+    constexpr f32 FOOT_MARGIN = 10;  // in front of the kerb, on the side of the land
+    model.AddObstacle({{-96, -HALF_THICKNESS - FOOT_MARGIN},
+                       {96, -HALF_THICKNESS - FOOT_MARGIN},
+                       {96, HALF_THICKNESS},
+                       {-96, HALF_THICKNESS}});
     model.file.radii.Add({.key = 0, .radius = 98});
     model.AddSilhouette(96, KERB_HEIGHT);
     model.Write();
