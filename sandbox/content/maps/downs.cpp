@@ -28,8 +28,10 @@ f32 CoastDistance(f32 x, f32 y) {
 
 f32 HeightAt(f32 x, f32 y) {
     const f32 downs = 330 + 300 * TerrainNoise(x, y, 3000, 2, 93) + 40 * TerrainNoise(x, y, 640, 3, 94),
-              barrow = 170 * SmoothStep(680, 130, std::hypot(x - BARROW.x, y - BARROW.y)),
-              land = Mix(170, downs, SmoothStep(60, 1500, DistanceToPath({x, y}, ROAD))) + barrow;
+              barrow = 170 * SmoothStep(680, 130, std::hypot(x - BARROW.x, y - BARROW.y));
+    // The spit is also level beyond the end of the road.
+    const f32 roadDistance = DistanceToPath({x, std::max(y, ROAD[0].y)}, ROAD),
+              land = Mix(170, downs, SmoothStep(60, 1500, roadDistance)) + barrow;
     return LimitWadingDepth(std::max(-700.0f, std::min(land, BeachHeight(CoastDistance(x, y)))));
 }
 
