@@ -2,6 +2,7 @@
 #include "engine/map/zones/zonedata.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"
+#include "sandbox/content/maps/townprops.h"
 #include "sandbox/content/objects/files.h"
 #include "sandbox/content/sounds/files.h"
 
@@ -47,12 +48,15 @@ void AddProps(MapFile * map) {
         if (i != 5 && DistanceToPath(position, ROAD) > 200)
             placer.AddProp(PROP_STONE, position, angle * 57.3f, 1.2f + 0.5f * HashFraction(i, 1, 81), -8);
     }
+    constexpr f32 GATE_MARGIN = 290;
+    const Coord2f gate = TownGetPlace(MAP_FELLS, PLACE_LONE_GATE).point;
     for (i32 i = -26; i <= 26; ++i) {  // a frontier line across the hills
         const f32 distanceAlong = static_cast<f32>(i) * 330;
         for (const f32 line : {-4900.0f, 900.0f}) {
             const Coord2f position = {distanceAlong,
                                       line + 420 * TerrainNoise(distanceAlong, line, 2400, 2, 82)};
-            if (DistanceToPath(position, ROAD) > 130)
+            if (DistanceToPath(position, ROAD) > 130 &&
+                std::hypot(position.x - gate.x, position.y - gate.y) > GATE_MARGIN)
                 placer.AddProp(PROP_STONE, position, 4 * distanceAlong,
                                0.9f + 0.7f * HashFraction(static_cast<u32>(i + 30), 2, 81), -10);
         }

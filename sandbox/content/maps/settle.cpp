@@ -140,6 +140,14 @@ void PropPlacer::AddLoneGateway(u32 mapFile) {
     const TownPlace place = TownGetPlace(mapFile, PLACE_LONE_GATE);
     AddProp(PROP_GATEWAY, place.point, place.degrees);
     AddGatewayShadow(place.point, place.degrees);
+    // Ruins of its wall, with their high ends at the gate.
+    constexpr f32 RUIN_SCALE = 0.9f, RUIN_OFFSET = 166;
+    const f32 angle = place.degrees * 3.1415927f / 180;
+    for (const f32 side : {1.0f, -1.0f})
+        AddProp(PROP_RUIN,
+                {place.point.x + side * RUIN_OFFSET * std::cos(angle),
+                 place.point.y - side * RUIN_OFFSET * std::sin(angle)},
+                place.degrees + (side > 0 ? 0 : 180), RUIN_SCALE, -6);
 }
 
 void PropPlacer::AddGatewayShadow(const Coord2f & position, f32 degrees) {

@@ -33,7 +33,7 @@ public:
     // Marks an exit with a row of these props along its edge, where players enter it. The row has a gap for the road.
     void AddExitMarkers(u32 fileId, const MapExit & exit);
     void AddCampfire(const Coord2f & position, f32 height = 0, f32 scale = 1);
-    // The stones of the gate that the game server adds at PLACE_LONE_GATE.
+    // The stones of the gate that the game server adds at PLACE_LONE_GATE, between ruins of a wall.
     void AddLoneGateway(u32 mapFile);
     // TOWN_GATE between two towers, with this number of wall segments on each side.
     void AddGateWall(u32 segments);

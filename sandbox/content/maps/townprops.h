@@ -317,7 +317,7 @@ constexpr TownProp DOWNS_PROPS[] = {
 constexpr TownProp FELLS_PROPS[] = {
     {0, {0, -8500}, 0, PLACE_ARRIVAL},      {0, {300, -8290}, 0, PLACE_CHEST},
     {0, {200, -5200}, 0, PLACE_CATAPULT},   {0, {120, -5260}, 0, PLACE_CATAPULT_LEVER},
-    {0, {-430, -4900}, 0, PLACE_LONE_GATE},  // at the frontier, beside the road
+    {0, {-640, -4900}, 0, PLACE_LONE_GATE},  // at the frontier, beside the road
     {0, {4200, -3600}, 270, PLACE_TEACHER}, {0, {-170, -8230}, 0, PLACE_BUNDLE},
 };
 
