@@ -96,8 +96,15 @@ void PropPlacer::AddWall(u32 fileId, const Coord2f & position, f32 degrees) {
 }
 
 void PropPlacer::AddTree(u32 fileId, const Coord2f & position, f32 scale) {
+    m_trees.push_back(position);
     m_map->AddProp(fileId, position, HashFractionAt(position, 1) * 360, scale, -3);
     m_map->AddShadow(position, (fileId == PROP_OAK ? 100 : 50) * scale, 330 * scale);
+}
+
+bool PropPlacer::IsNearTree(const Coord2f & position, f32 maxDistance) const {
+    return std::ranges::any_of(m_trees, [&](const Coord2f & tree) {
+        return std::hypot(tree.x - position.x, tree.y - position.y) < maxDistance;
+    });
 }
 
 void PropPlacer::AddTower(const Coord2f & position, f32 degrees) {

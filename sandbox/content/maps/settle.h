@@ -27,6 +27,7 @@ public:
     // A rock on the ground. On a slope it is sunk until its lower edge touches the ground.
     void AddRock(const Coord2f & position, f32 degrees, f32 scale, f32 heightOffset);
     void AddTree(u32 fileId, const Coord2f & position, f32 scale = 1);
+    bool IsNearTree(const Coord2f & position, f32 maxDistance) const;  // a tree that was added earlier
     void AddTower(const Coord2f & position, f32 degrees);
     void AddLantern(const Coord2f & position, f32 degrees);
     void AddLanternPair(const Coord2f & first, const Coord2f & second);  // with a single light between them
@@ -49,4 +50,5 @@ private:
     void AddGatewayShadow(const Coord2f & position, f32 degrees = 0);
 
     u32 m_houseCount = 0;
+    std::vector<Coord2f> m_trees;
 };

@@ -152,21 +152,17 @@ void Town::AddTerraces() {
 }
 
 void Town::AddWoods() {
-    std::vector<Coord2f> trees;  // on the slopes
-    for (u32 i = 0; i < 9000 && trees.size() < m_plan.treeCount; ++i) {
+    constexpr f32 MIN_TREE_DISTANCE = 170;  // leaves enough space for the camera
+    for (u32 i = 0, remaining = m_plan.treeCount; i < 9000 && remaining; ++i) {  // trees on the slopes
         const Coord2f position = {(HashFraction(i, 1, 7) - 0.5f) * 7600,
                                   -1300 + HashFraction(i, 2, 7) * 5600};
         const f32 height = m_map->GroundHeight(position) - m_land.TerraceHeightAt(position.x, position.y);
         const bool isTown = std::hypot(position.x * 0.8f, position.y - 100) < 1350;
         if (isTown || height < 90 || height > 900 || DistanceToPath(position, m_plan.road) < 260 ||
-            TerrainNoise(position.x, position.y, 700, 2, 19) < 0.05f)
+            TerrainNoise(position.x, position.y, 700, 2, 19) < 0.05f ||
+            IsNearTree(position, MIN_TREE_DISTANCE))
             continue;
-        constexpr f32 MIN_TREE_DISTANCE = 170;  // leaves enough space for the camera
-        if (std::any_of(trees.begin(), trees.end(), [&](const Coord2f & tree) {
-                return std::hypot(tree.x - position.x, tree.y - position.y) < MIN_TREE_DISTANCE;
-            }))
-            continue;
-        trees.push_back(position);
+        --remaining;
         AddTree(i % 4 ? m_plan.tree : m_plan.otherTree, position, 0.8f + 0.5f * HashFraction(i, 3, 7));
     }
     for (u32 i = 0; i < 60; ++i) {
