@@ -149,8 +149,13 @@ void WriteHut() {
                                (0.62f + 0.4f * SmoothStep(0, 5, layer))};
         }
         if (point.position.y > HALF_DEPTH - 15 && point.position.y < HALF_DEPTH - 9 && across < 17.5f &&
-            height > FLOOR_HEIGHT && height < FLOOR_HEIGHT + 79)  // the dark doorway
-            return LayerColors{{0.07f, 0.055f, 0.045f}};
+            height > FLOOR_HEIGHT &&
+            height < FLOOR_HEIGHT + 79) {  // a mat of reeds hangs in the dark doorway
+            const f32 reed = std::fabs(std::remainder(height, 4.0f)) / 2, cord = SmoothBand(across, 9, 10.2f),
+                      mat = SmoothStep(11, 12, height - FLOOR_HEIGHT);
+            const Color reeds = WoodColor(point, Color{0.50f, 0.42f, 0.24f} * Mix(1, 0.6f, cord), VEC_RIGHT);
+            return LayerColors{Mix({0.07f, 0.055f, 0.045f}, reeds * (1 - 0.5f * reed * reed), mat)};
+        }
         const f32 plank = std::fabs(std::remainder(
             point.normal.x * point.normal.x > 0.5f ? point.position.y : point.position.x, 9.0f));
         return LayerColors{WoodColor(point, WOOD * (height < FLOOR_HEIGHT - 7 ? 0.75f : 1.05f), VEC_UP) *
