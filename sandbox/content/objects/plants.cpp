@@ -234,7 +234,7 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
             Mesh branch = MeshGrid(1, 1, [&](f32 u, f32 v) {
                 return ZUp(0, 0, height + 5 - drop * v * v - 4 * v) + direction * (length * v) +
                        side * ((u * 2 - 1) * (length * relativeWidth + 3)) +
-                       VEC_UP * (-std::fabs(u * 2 - 1) * length * 0.08f);
+                       VEC_UP * ((u * 2 - 1) * length * relativeWidth * (i % 2 ? 0.7f : -0.7f));
             });
             for (MeshVertex & vertex : branch.vertices) vertex.normal = Normalize(direction * 0.7f + VEC_UP);
             MeshAppend(&branches, branch);
@@ -243,12 +243,34 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
     return branches;
 }
 
+// From afar, flat branches would look like the bars of an aerial. There, each tier is a few upright quads, on which the
+// branch's image shows the outline of a fir.
+Mesh MakeDistantBranches() {
+    constexpr u32 CARDS = 3;
+    constexpr struct {
+        f32 bottom, top, halfWidth;
+    } TIERS[] = {{160, 270, 92}, {215, 335, 76}, {280, 405, 58}, {350, 488, 38}};
+    Mesh branches;
+    for (u32 tier = 0; tier < std::size(TIERS); ++tier)
+        for (u32 i = 0; i < CARDS; ++i) {
+            const f32 angle = (static_cast<f32>(i) + 0.4f * static_cast<f32>(tier)) * TWO_PI / 2 / CARDS;
+            const auto & [bottom, top, halfWidth] = TIERS[tier];
+            Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) {
+                const f32 across = (u * 2 - 1) * halfWidth;
+                return ZUp(across * std::cos(angle), across * std::sin(angle), Mix(bottom, top, v));
+            });
+            for (MeshVertex & vertex : card.vertices) vertex.normal = VEC_UP;
+            MeshAppend(&branches, card);
+        }
+    return branches;
+}
+
 void WritePine() {
     constexpr f32 CROWN_RADIUS = 52, TRUNK_RADIUS = 10, HEIGHT = 480;
     Mesh branches = MakeBranches(14, 0.38f);
     branches.baseImage = PaintBranch(NEEDLE * 1.45f);
     WriteTree(PROP_PINE, MakeTrunk({{470, 0.7f}, {200, 8}, {45, 10}, {14, 13, 0.1f}, {-26, 30, 0.22f}}),
-              branches, MakeBranches(8, 0.55f), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
+              branches, MakeDistantBranches(), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
 void WriteBush() {
