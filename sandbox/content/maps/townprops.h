@@ -131,9 +131,9 @@ constexpr TownProp CURLEW_PROPS[] = {
     // The quay.
     {PROP_CRATE, {-165, -1190}, 40, PLACE_QUAY_MASTER},
     {PROP_BARREL, {165, -1190}, 320, PLACE_FERRY},
-    {PROP_CRATE, {-190, -1160}, 70},
-    {PROP_BARREL, {-200, -1205}, 0},
-    {PROP_CRATE, {195, -1165}, 15},
+    {PROP_CRATE, {-166, -1150}, 70},
+    {PROP_BARREL, {-170, -1224}, 0},
+    {PROP_CRATE, {166, -1152}, 15},
     {PROP_BOAT, {-120, -1390}, 85},
     {PROP_BOAT, {420, -1480}, 130},
     {PROP_BOAT, {-640, -1640}, 40},
