@@ -147,7 +147,8 @@ void Town::AddTerraces() {
             const Coord2f position = {0, terrace.y + stairStep * STAIR_LENGTH};
             m_map->AddProp(m_plan.stair, position, 180);
         }
-        AddLanternPair({STAIR_HALF_WIDTH + 26, terrace.y - 70}, {-STAIR_HALF_WIDTH - 26, terrace.y - 70});
+        const f32 lanternX = STAIR_HALF_WIDTH + 26, lanternY = terrace.y - STAIR_LENGTH - 28;
+        AddLanternPair({lanternX, lanternY}, {-lanternX, lanternY});
     }
 }
 

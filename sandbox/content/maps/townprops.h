@@ -26,7 +26,7 @@ constexpr TownProp AMBER_PROPS[] = {
     {0, {-62, -1000}, 120, PLACE_HENCHMEN},  // two on the steps
     {0, {62, -925}, 205, PLACE_HENCHMEN + 1},
     {0, {-118, -1150}, 135, PLACE_HENCHMEN + 2, true},
-    {0, {125, -1085}, 220, PLACE_HENCHMEN + 3},
+    {0, {205, -1165}, 235, PLACE_HENCHMEN + 3},
     // The quay.
     {PROP_STALL, {-270, -1110}, 180, PLACE_STALL_FRUIT},
     {PROP_STALL_CLOTH, {345, -1110}, 180, PLACE_STALL_CLOTH},
