@@ -448,8 +448,9 @@ void GameAddBot(GameInstance & instance, GameBot & bot, const char16_t * name, u
 
 void GameTownBotTick(GameInstance & instance) {
     static constexpr const char16_t * LINES[] = {
-        u"!Has anyone seen my other boot?", u"!There are wolves outside again. Mind your heels.",
-        u"!Does anyone know a good place for supper?", u"$Selling a lantern, hardly used."};
+        // up to 31 characters, which fit into a speech bubble
+        u"!Has anyone seen my other boot?", u"!There are wolves outside again.",
+        u"!Where do you get supper here?", u"$Selling a lantern, hardly used."};
     constexpr u32 WALK_INTERVAL_MS = 45000, LINE_INTERVAL_MS = 300000, MAX_OFFSET = 600;
     if (!GameIsPublicOutpost(instance.key.map)) return;
     TownBot & bot = instance.states.Get<TownBot>();
