@@ -237,7 +237,7 @@ constexpr TownProp TIDETURN_PROPS[] = {
     {PROP_BARREL, {352, 220}, 0},
     {PROP_CAMPFIRE, {-330, -170}, 0},
     {PROP_CAMPFIRE, {330, -170}, 0},
-    {PROP_SIGNPOST, {170, 760}, 20},
+    {PROP_SIGNPOST, {200, 760}, 225},
     {PROP_BOAT, {-420, -1010}, 70},
     {PROP_BOAT, {380, -1040}, 110},
     {PROP_TENT, {-700, -420}, 60},
