@@ -95,6 +95,7 @@ struct GameSkillBuff {
 };
 GameSkillBuff GameGetSkillBuff(u32 skill, u32 rank);
 
+// The rank of the attribute determines strength and duration.
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source);
 u32 GameFindBuffSkill(GameInstance & instance, u32 buffId);  // returns its skill, or 0 if it has ended
 // How many buffs cost the agent energy.
