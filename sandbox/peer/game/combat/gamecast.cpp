@@ -365,6 +365,8 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     const bool isAttack = skillData.type == SKILL_TYPE_ATTACK;
     if (isAttack && TimeIsBefore(GameGetWorld(instance).nowMs, agent.shotReleaseMs)) return;
     GameSetOrders(agent, order.next);
+    const GameAgent * const target = GameFindAgent(instance, targetId);
+    if (target) GameAttackByDefault(agent, *target);
     if (const GameRefusal refusal = CheckSkillOrder(instance, agent, order)) {
         if (GameIsRealPlayer(agent)) GameSendSkillRefusal(*agent.player, refusal, targetId);
         // One message is enough, usually for the rest of a combo.
@@ -379,9 +381,7 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     const f32 castSeconds = GetActivationSeconds(agent, skillData);
     agent.nextAiSkillMs = GameGetWorld(instance).nowMs + AI_SKILL_INTERVAL_MS;
     GameHalt(instance, agent);
-    if (const GameAgent * targetAgent = GameFindAgent(instance, targetId);
-        targetAgent && targetAgent != &agent)
-        GameTurnToward(instance, agent, GameGetPosition(instance, *targetAgent));
+    if (target && target != &agent) GameTurnToward(instance, agent, GameGetPosition(instance, *target));
     GameSendUpdateFloat(instance, CHAR_UPDATE_SKILL_DURATION, agent.id, GAME_NO_OTHER, castSeconds);
     GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_BEGIN : CHAR_UPDATE_SKILL_BEGIN, agent.id,
                    targetId, skill);
@@ -419,19 +419,38 @@ static void FinishCast(GameInstance & instance, GameAgent & agent) {
 
 // --- requests
 //
-// An agent uses one skill after another. Those that have to wait are orders (GameOrder::next): attacks in the order of
-// the requests, so that quickly pressed keys perform a combo, and other skills before them, since healing is urgent.
-// Only instant skills neither wait nor change any order.
+// An agent uses one skill after another. Those that have to wait are orders (GameOrder::next), sorted by priority:
+// attacks in the order of the requests, so that quickly pressed keys perform a combo, and other skills before them,
+// since healing is urgent. Only instant skills neither wait nor change any order.
 
-static bool IsAttackOrder(const GameAgent & agent, const GameOrder & skillOrder) {
-    return ConstSkillGet(agent.skillBar->slots[skillOrder.slot].skill).type == SKILL_TYPE_ATTACK;
+enum OrderPriority {
+    PRIORITY_SKILL_IN_RANGE,
+    PRIORITY_DISTANT_SKILL,
+    PRIORITY_ATTACK_SKILL,
+    PRIORITY_OTHER_ORDER,
+};
+static OrderPriority GetPriority(GameInstance & instance, const GameAgent & agent, const GameOrder & order) {
+    if (order.kind != GameOrder::SKILL) return PRIORITY_OTHER_ORDER;
+    if (ConstSkillGet(agent.skillBar->slots[order.slot].skill).type == SKILL_TYPE_ATTACK)
+        return PRIORITY_ATTACK_SKILL;
+    const GameAgent * const target = GameFindAgent(instance, order.targetId);
+    return target && GameGetDistance(instance, agent, *target) <= GameGetSkillRange(agent, order.slot)
+               ? PRIORITY_SKILL_IN_RANGE
+               : PRIORITY_DISTANT_SKILL;
 }
-static void InsertSkillOrder(GameAgent & agent, const GameOrder & skillOrder, bool canCastNow) {
-    const bool isAttack = IsAttackOrder(agent, skillOrder);
+
+static void InsertSkillOrder(GameInstance & instance, GameAgent & agent, const GameOrder & skillOrder) {
+    const OrderPriority priority = GetPriority(instance, agent, skillOrder);
+    const bool isForFoe = GameIsFoe(agent, *GameFindAgent(instance, skillOrder.targetId));
     std::vector<GameOrder> orders = GameGetOrders(agent);
-    const auto position = std::ranges::find_if(orders, [&](const GameOrder & order) {
-        return order.kind != GameOrder::SKILL || (!isAttack && (canCastNow || IsAttackOrder(agent, order)));
-    });
+    // A skill on another foe, or on somebody out of range, replaces those for which the agent would have to run.
+    if (isForFoe || priority == PRIORITY_DISTANT_SKILL)
+        std::erase_if(orders, [&](const GameOrder & order) {
+            return order.targetId != skillOrder.targetId &&
+                   GetPriority(instance, agent, order) == PRIORITY_DISTANT_SKILL;
+        });
+    const auto position = std::ranges::find_if(
+        orders, [&](const GameOrder & order) { return GetPriority(instance, agent, order) > priority; });
     orders.insert(position, skillOrder);
     GameSetOrders(agent, orders);
 }
@@ -439,13 +458,19 @@ static void InsertSkillOrder(GameAgent & agent, const GameOrder & skillOrder, bo
 void GameGiveOrder(GameInstance & instance, GameAgent & agent, GameOrder::Kind kind, u32 targetId) {
     std::vector<GameOrder> orders = GameGetOrders(agent);
     std::erase_if(orders, [&](const GameOrder & order) {
-        if (order.kind != GameOrder::SKILL) return true;
-        const GameAgent * const target = GameFindAgent(instance, order.targetId);
-        const bool isInRange =
-            target && GameGetDistance(instance, agent, *target) <= GameGetSkillRange(agent, order.slot);
-        return order.targetId != targetId && (IsAttackOrder(agent, order) || !isInRange);
+        const OrderPriority priority = GetPriority(instance, agent, order);
+        return priority == PRIORITY_OTHER_ORDER ||
+               (priority != PRIORITY_SKILL_IN_RANGE && order.targetId != targetId);
     });
     orders.push_back({kind, targetId});
+    GameSetOrders(agent, orders);
+}
+
+void GameAttackByDefault(GameAgent & agent, const GameAgent & target) {
+    std::vector<GameOrder> orders = GameGetOrders(agent);
+    const bool hasOtherOrder = !orders.empty() && orders.back().kind != GameOrder::SKILL;
+    if (hasOtherOrder || !GameIsRealPlayer(agent) || !GameIsFoe(agent, target)) return;
+    orders.push_back({GameOrder::ATTACK, target.id});
     GameSetOrders(agent, orders);
 }
 
@@ -470,17 +495,12 @@ GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u
         UseInstantSkill(instance, agent, slot, target->id);
         return NOT_REFUSED;
     }
-    GameRemoveOrders(agent, isForSlot);  // for another target
-    // The agent keeps attacking the target of an attack skill. Players without another order attack after any skill:
-    // new ones only press the keys of their skills, and would be defenceless without energy.
-    const bool hasOtherOrder = !oldOrders.empty() && oldOrders.back().kind != GameOrder::SKILL;
-    if (skillData.type == SKILL_TYPE_ATTACK ||
-        (!hasOtherOrder && GameIsRealPlayer(agent) && GameIsFoe(agent, *target)))
+    GameRemoveOrders(agent, isForSlot);       // for another target
+    if (skillData.type == SKILL_TYPE_ATTACK)  // the agent keeps attacking this foe
         GameGiveOrder(instance, agent, GameOrder::ATTACK, target->id);
-    const bool canCastNow = canUseNow && !agent.cast.skill;
-    InsertSkillOrder(agent, {GameOrder::SKILL, target->id, slot}, canCastNow);
+    InsertSkillOrder(instance, agent, {GameOrder::SKILL, target->id, slot});
     SendAcceptedSlot(agent, slot);
-    if (canCastNow && isForSlot(agent.order)) GameBeginCast(instance, agent);
+    if (canUseNow && !agent.cast.skill && isForSlot(agent.order)) GameBeginCast(instance, agent);
     return NOT_REFUSED;
 }
 

@@ -698,6 +698,61 @@ TEST(ServerCombat, RefusedSkillBeginsAttackOnNearFoe) {
     }
 }
 
+// While the player runs to a foe to cast a spell on it.
+TEST(ServerCombat, LastRequestReplacesDistantSpell) {
+    constexpr u32 FIRE_BOLT = ComboFight::FIRE_BOLT, LAMPLIGHT = ComboFight::LAMPLIGHT, SCORCHED_NAME = 33,
+                  EVERBURNING_WICK = 31, RUN_MS = 500, FIGHT_MS = 15000;
+    constexpr f32 DISTANCE = 1400;
+    const struct {
+        const char * name;
+        void (*act)(ComboFight & fight, u32 nearFoeId);
+        std::vector<u32> usedSkills;
+        bool attacksNearFoe;
+    } CASES[] = {
+        {"nothing", [](ComboFight &, u32) {}, {FIRE_BOLT}, false},
+        {"spell on a near foe",
+         [](ComboFight & fight, u32 nearFoeId) { fight.Use(SCORCHED_NAME, nearFoeId); },
+         {SCORCHED_NAME},
+         true},
+        {"healing after a spell on a near foe",
+         [](ComboFight & fight, u32 nearFoeId) {
+             fight.Use(SCORCHED_NAME, nearFoeId);
+             fight.Use(LAMPLIGHT, fight.client.player.agentId);
+         },
+         {SCORCHED_NAME, LAMPLIGHT},
+         true},
+        {"two spells on oneself",
+         [](ComboFight & fight, u32) {
+             fight.Use(LAMPLIGHT, fight.client.player.agentId);
+             fight.Use(EVERBURNING_WICK, fight.client.player.agentId);
+         },
+         {LAMPLIGHT, EVERBURNING_WICK, FIRE_BOLT},
+         false},
+        {"another spell on the same foe",
+         [](ComboFight & fight, u32) { fight.Use(SCORCHED_NAME, fight.foeId); },
+         {FIRE_BOLT, SCORCHED_NAME},
+         false},
+        {"spell on another distant foe",
+         [](ComboFight & fight, u32) { fight.Use(SCORCHED_NAME, fight.otherFoeId); },
+         {SCORCHED_NAME},
+         false},
+    };
+    for (const auto & testCase : CASES) {
+        ComboFight fight(DISTANCE);
+        fight.client.GetAgent().skillBar->SetSlot(6, SCORCHED_NAME);
+        fight.client.GetAgent().skillBar->SetSlot(7, EVERBURNING_WICK);
+        fight.Use(FIRE_BOLT, fight.foeId);
+        PassTime(fight.game, RUN_MS);
+        const u32 nearFoeId = fight.AddFoe(200);
+        testCase.act(fight, nearFoeId);
+        PassTime(fight.game, FIGHT_MS);
+        EXPECT_EQ(fight.otherSkills, testCase.usedSkills) << testCase.name;
+        EXPECT_EQ(fight.client.GetAgent().order.kind, GameOrder::ATTACK) << testCase.name;
+        EXPECT_EQ(fight.client.GetAgent().order.targetId == nearFoeId, testCase.attacksNearFoe)
+            << testCase.name;
+    }
+}
+
 TEST(ServerCombat, ComboSurvivesRandomKeys) {
     constexpr u32 FIGHTS = 300, MAX_ACTIONS = 4, MAX_PAUSE_TICKS = 8, TICK_MS = 50, FIGHT_MS = 15000;
     TestRandom random;
