@@ -469,7 +469,7 @@ void GameGiveOrder(GameInstance & instance, GameAgent & agent, GameOrder::Kind k
 void GameAttackByDefault(GameAgent & agent, const GameAgent & target) {
     std::vector<GameOrder> orders = GameGetOrders(agent);
     const bool hasOtherOrder = !orders.empty() && orders.back().kind != GameOrder::SKILL;
-    if (hasOtherOrder || !GameIsRealPlayer(agent) || !GameIsFoe(agent, target)) return;
+    if (hasOtherOrder || !GameIsRealPlayer(agent) || !agent.weapon.type || !GameIsFoe(agent, target)) return;
     orders.push_back({GameOrder::ATTACK, target.id});
     GameSetOrders(agent, orders);
 }

@@ -203,13 +203,13 @@ void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
 
 // --- using skills
 
-// Players who press the key of a refused skill in a fight don't want to stand idle.
+// Players who press the key of a refused skill in a fight don't want to stand idle. But they may be running away.
 static void AttackInsteadOfSkill(GameInstance & instance, GameAgent & agent, u32 skill,
                                  const GameAgent & target) {
-    if (ConstSkillGet(skill).target == SKILL_TARGET_FOE && !agent.order.kind && !agent.cast.skill &&
-        !agent.IsDead() && GameIsFoe(agent, target) &&
-        GameGetDistance(instance, agent, target) <= agent.weapon.range)
-        GameGiveOrder(instance, agent, GameOrder::ATTACK, target.id);
+    const bool isInFight =
+        target.order.kind && GameGetDistance(instance, agent, target) <= agent.weapon.range;
+    if (isInFight && ConstSkillGet(skill).target == SKILL_TARGET_FOE && !GameIsWalking(instance, agent))
+        GameAttackByDefault(agent, target);
 }
 
 static void OnUseSkill(GamePlayer & player, const SkillUse & request) {
@@ -223,7 +223,7 @@ static void OnUseSkill(GamePlayer & player, const SkillUse & request) {
     const GameAgent * const target = GameFindAgent(*player.instance, request.target);
     if (refusal) {
         GameSendSkillRefusal(player, refusal, request.target);
-        if (target && !player.simulatedError)
+        if (target && refusal != REFUSED_SILENTLY)
             AttackInsteadOfSkill(*player.instance, *agent, request.skill, *target);
         return player.Send(SkillPendingMsg{.agent = player.agentId,
                                            .skill = request.skill,

@@ -52,8 +52,8 @@ GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u
 // For an order without a skill. Replaces the agent's orders, except for skills on the same target, and for those that
 // are no attacks and in range: they come first.
 void GameGiveOrder(GameInstance & instance, GameAgent & agent, GameOrder::Kind kind, u32 targetId);
-// Players attack the target of a skill, unless they have another order than skills. New ones only press the keys of
-// their skills, and would be defenceless without energy.
+// Players attack the target of a skill, unless they have no weapon, or another order than skills. New ones only press
+// the keys of their skills, and would be defenceless without energy.
 void GameAttackByDefault(GameAgent & agent, const GameAgent & target);
 // A player commands a hero. If the target is unsuitable, the hero chooses another.
 GameRefusal GameUseSkillOnCommand(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId);

@@ -392,7 +392,7 @@ TEST(ServerCombat, ChangingWeaponsDoesNotHeal) {
 }
 
 TEST_F(ServerCombatTest, UnarmedPlayerCannotAttack) {
-    constexpr u32 ARROW_SKILL = 73;
+    constexpr u32 ARROW_SKILL = 73, FIRE_BOLT = 7;
     const u32 wolfId = AddWolf(client, 300).id;
     playerAgent.skillBar->SetSlot(0, ARROW_SKILL);
     const auto useSkill = [&] {
@@ -404,6 +404,10 @@ TEST_F(ServerCombatTest, UnarmedPlayerCannotAttack) {
     EXPECT_EQ(useSkill(), REFUSED_WRONG_WEAPON);
     GameUnequip(client.player, EQUIP_MAIN_HAND);
     EXPECT_EQ(useSkill(), REFUSED_NO_WEAPON);
+    playerAgent.skillBar->SetSlot(1, FIRE_BOLT);
+    EXPECT_EQ(GameUseSkill(instance, playerAgent, 1, wolfId), NOT_REFUSED);
+    PassTime(game, 2000);
+    EXPECT_EQ(playerAgent.order.kind, GameOrder::NONE) << "she would hit with bare hands";
     GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
     EXPECT_EQ(useSkill(), NOT_REFUSED);
 }
@@ -688,13 +692,31 @@ TEST(ServerCombat, OtherKeysDoNotInterruptCombo) {
         }
 }
 
-TEST(ServerCombat, RefusedSkillBeginsAttackOnNearFoe) {
-    constexpr u32 LAST_SKILL = ComboFight::COMBO[2];
-    for (const f32 distance : {80.0f, 400.0f}) {
-        ComboFight fight(distance);
+TEST(ServerCombat, RefusedSkillBeginsAttackInFight) {
+    constexpr u32 LAST_SKILL = ComboFight::COMBO[2], CAST_MS = 1200;
+    constexpr struct {
+        const char * name;
+        f32 distance;
+        void (*act)(ComboFight & fight);
+        bool attacks;
+    } CASES[] = {
+        {"stands", 80, [](ComboFight &) {}, true},
+        {"heals", 80, [](ComboFight & fight) { fight.Use(fight.LAMPLIGHT, fight.client.player.agentId); },
+         true},
+        {"is far away", 400, [](ComboFight &) {}, false},
+        {"runs away", 80, [](ComboFight & fight) { fight.client.Send(CharMoveTo{}); }, false},
+        {"has no weapon", 80, [](ComboFight & fight) { fight.client.GetAgent().weapon = {}; }, false},
+        {"is unnoticed", 80, [](ComboFight & fight) { fight.Foe().order = {}; }, false},
+    };
+    for (const auto & testCase : CASES) {
+        ComboFight fight(testCase.distance);
+        fight.Foe().order = {GameOrder::ATTACK, fight.client.player.agentId};
+        testCase.act(fight);
         fight.Use(LAST_SKILL, fight.foeId);
-        EXPECT_EQ(fight.refusalCount, 1u) << distance;
-        EXPECT_EQ(fight.client.GetAgent().order.kind, distance < 100 ? GameOrder::ATTACK : GameOrder::NONE);
+        PassTime(fight.game, CAST_MS);
+        EXPECT_EQ(fight.refusalCount, 1u) << testCase.name;
+        EXPECT_EQ(fight.client.GetAgent().order.kind, testCase.attacks ? GameOrder::ATTACK : GameOrder::NONE)
+            << testCase.name;
     }
 }
 
