@@ -480,7 +480,9 @@ GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u
     };
     const std::vector<GameOrder> oldOrders = GameGetOrders(agent);
     const auto oldOrder = std::ranges::find_if(oldOrders, isForSlot);
-    if (oldOrder != oldOrders.end() && oldOrder->targetId == targetId)
+    if (oldOrder != oldOrders.end() &&
+        (oldOrder->targetId == targetId ||
+         ConstSkillGet(agent.skillBar->slots[slot].skill).target == SKILL_TARGET_NONE))
         return SendAcceptedSlot(agent, slot), NOT_REFUSED;
     if (agent.cast.skill && agent.cast.slot == slot) return REFUSED_SILENTLY;
     const GameAgent * target = GameFindAgent(instance, targetId);

@@ -775,6 +775,29 @@ TEST(ServerCombat, LastRequestReplacesDistantSpell) {
     }
 }
 
+// Whenever the keys are pressed during the first skill, or shortly after it.
+TEST(ServerCombat, WaitingSkillsKeepTheirOrder) {
+    constexpr u32 LAMPLIGHT = ComboFight::LAMPLIGHT, FROZEN_GROUND = 47, SCORCHED_NAME = 33,
+                  SALT_IN_THE_WOUND = 58, NO_TARGET = 0, MAX_DELAY_MS = 1500, TICK_MS = 50, FIGHT_MS = 8000;
+    for (u32 delayMs = 0; delayMs < MAX_DELAY_MS; delayMs += TICK_MS) {
+        ComboFight fight(400);
+        fight.client.GetAgent().skillBar->SetSlot(5, FROZEN_GROUND);
+        fight.client.GetAgent().skillBar->SetSlot(6, SCORCHED_NAME);
+        fight.client.GetAgent().skillBar->SetSlot(7, SALT_IN_THE_WOUND);
+        fight.Use(LAMPLIGHT, fight.client.player.agentId);
+        fight.Use(FROZEN_GROUND, NO_TARGET);
+        fight.Use(SCORCHED_NAME, fight.foeId);
+        PassTime(fight.game, delayMs);
+        fight.Use(SALT_IN_THE_WOUND, fight.foeId);  // needs a bane
+        fight.Use(FROZEN_GROUND, NO_TARGET);
+        PassTime(fight.game, FIGHT_MS);
+        EXPECT_EQ(fight.otherSkills,
+                  (std::vector{LAMPLIGHT, FROZEN_GROUND, SCORCHED_NAME, SALT_IN_THE_WOUND}))
+            << delayMs;
+        EXPECT_EQ(fight.refusalCount, 0u) << delayMs;
+    }
+}
+
 TEST(ServerCombat, ComboSurvivesRandomKeys) {
     constexpr u32 FIGHTS = 300, MAX_ACTIONS = 4, MAX_PAUSE_TICKS = 8, TICK_MS = 50, FIGHT_MS = 15000;
     TestRandom random;
