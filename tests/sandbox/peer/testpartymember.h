@@ -37,7 +37,7 @@ public:
                           StatusTitleMsg, ObserveGameMsg, TournamentMsg, TournamentPartyMsg, ObjectiveMsg,
                           CinematicStopMsg, MapPingMsg, StatusClockMsg, StatusWaitMsg, AgentServerEventMsg,
                           PartyBattleListMsg, PartyBattleMsg, RewardMsg, CharEquippedMsg, GuildMsg,
-                          ChatPlayerMsg, PvpEquipmentMsg>();
+                          CharUpdateFloatMsg, ChatPlayerMsg, PvpEquipmentMsg>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_received.push_back(message);
         };

@@ -353,7 +353,8 @@ static bool IsMatchTeamWiped(GameInstance & instance, const GameAgent & deadAgen
 
 // Clients show healing after earlier actions, such as a resurrection, but other changes of the health immediately.
 static void RestoreHealthAndEnergy(GameInstance & instance, GameAgent & agent) {
-    GameSendUpdateFloat(instance, CHAR_UPDATE_HEALING, agent.id, agent.id, 1 - agent.health);
+    if (agent.health < 1)
+        GameSendUpdateFloat(instance, CHAR_UPDATE_HEALING, agent.id, agent.id, 1 - agent.health);
     agent.health = agent.energy = 1;
     GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_ENERGY, agent.id, GAME_NO_OTHER, 1);
     GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, GAME_NO_OTHER,

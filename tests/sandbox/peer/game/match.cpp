@@ -235,6 +235,12 @@ TEST(ServerMatches, WipedTeamRespawnsQuickly) {
         << "beside the winner";
     EXPECT_EQ(instance.states.Get<GameMatch>().scores[GAME_TEAM_PLAYERS], 1u);
     EXPECT_EQ(playerAgent.health, 1) << "equal conditions for the next round";
+    player->ClearReceived();
+    KillOpponent(game, *player);
+    PassTime(game, 5000);
+    for (const CharUpdateFloatMsg & update : player->GetReceived<CharUpdateFloatMsg>())
+        EXPECT_FALSE(update.kind == CHAR_UPDATE_HEALING && update.agent == playerAgent.id)
+            << "shown as 0, since she was not wounded";
     game.Run([&] { GameKill(instance, *GameFindPlayerAgent(player->player)); });
     EXPECT_EQ(GameGetMorale(instance, playerAgent.id), MORALE_NEUTRAL);
 }
