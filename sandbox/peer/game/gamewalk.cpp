@@ -249,16 +249,20 @@ static std::deque<MapPos> FindPath(GameInstance & instance, const GameAgent & ag
     return GameFindPath(GameSnapToPlane(position), {destination.x, destination.y});
 }
 
+static bool HasJustTalked(GameInstance & instance, const GameAgent & agent) {
+    constexpr u32 PAUSE_AFTER_TALK_MS = 10000;
+    const auto & [listenerId, talkMs] = agent.lastInteraction;
+    return listenerId && GameGetWorld(instance).nowMs - talkMs < PAUSE_AFTER_TALK_MS;
+}
+
 // Townspeople must not stop right in front of a player, where they would fill the screen. They only choose
 // destinations that are out of the way, and choose another one immediately when they are blocked.
 static void Wander(GameInstance & instance, GameAgent & agent) {
     constexpr u32 AVERAGE_PAUSE_TICKS = 200, AVERAGE_TOWN_PAUSE_TICKS = 80, COMPANY_ODDS = 2;
     constexpr f32 MONSTER_SPEED_FRACTION = 80.0f / 235, TOWN_SPEED_FRACTION = SPEED_WALK / SPEED_RUN;
-    if (!agent.waypoints.empty() || agent.IsDead() || agent.order.kind) return;
+    if (!agent.waypoints.empty() || agent.IsDead() || agent.order.kind || HasJustTalked(instance, agent))
+        return;
     const bool isTownsperson = agent.team == GAME_TEAM_NEUTRAL;
-    constexpr u32 PAUSE_AFTER_TALK_MS = 10000;
-    const auto & [listenerId, talkMs] = agent.lastInteraction;
-    if (listenerId && GameGetWorld(instance).nowMs - talkMs < PAUSE_AFTER_TALK_MS) return;
     const bool isAlone =
         isTownsperson && !FindCompany(instance, agent, GameGetPosition(instance, agent), TALKING_DISTANCE);
     if (!(isTownsperson && agent.isBlocked) &&
@@ -273,13 +277,14 @@ static void Wander(GameInstance & instance, GameAgent & agent) {
                    isTownsperson ? TOWN_SPEED_FRACTION : MONSTER_SPEED_FRACTION);
 }
 
-// Two townspeople who meet turn to each other. Those with a fixed place keep their direction.
+// Two townspeople who meet turn to each other. Those with a fixed place keep their direction, and those who talk to a
+// player.
 static void GreetCompany(GameInstance & instance, GameAgent & agent) {
     const Coord2f position = GameGetPosition(instance, agent);
     GameAgent * const other = FindCompany(instance, agent, position, TALKING_DISTANCE, IsTownsperson);
     if (!other) return;
     GameTurnToward(instance, agent, GameGetPosition(instance, *other));
-    if (other->canWander) GameTurnToward(instance, *other, position);
+    if (other->canWander && !HasJustTalked(instance, *other)) GameTurnToward(instance, *other, position);
 }
 
 // Gives up the path if the agent has stopped before the waypoint, blocked by another agent or an obstacle.

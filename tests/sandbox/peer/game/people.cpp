@@ -205,6 +205,36 @@ TEST(ServerPeople, StandingNpcFacesSpeaker) {
     }
 }
 
+TEST(ServerPeople, WalkerListensWhenAnotherArrives) {
+    PeerGame game;
+    TestPlayer client(game, u"Maren Tal", 5);
+    GameInstance & instance = *client.player.instance;
+    std::vector<u32> walkerIds, otherIds;
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (!agent.player) (agent.canWander && walkerIds.size() < 2 ? walkerIds : otherIds).push_back(id);
+    ASSERT_EQ(walkerIds.size(), 2u);
+    for (const u32 id : otherIds) GameRemoveAgent(instance, id);
+    GameAgent &listener = *GameFindAgent(instance, walkerIds[0]),
+              &passer = *GameFindAgent(instance, walkerIds[1]);
+    client.Send(CharTalk{.agent = listener.id});
+    for (u32 seconds = 0; seconds < 20 && !listener.lastInteraction.first; ++seconds) PassTime(game, 1000);
+    const auto getDirection = [&] {
+        const PropContextScope scope(GameGetWorld(instance).context);
+        AgentAddMsg state;
+        AgentGetState(listener.id, &state);
+        return state.direction;
+    };
+    const Coord2f position = GameGetPosition(instance, listener), direction = getDirection();
+    const auto getPointBehind = [&](f32 distance) {
+        return MapPos{position.x - distance * direction.x, position.y - distance * direction.y};
+    };
+    GameTeleport(instance, passer, getPointBehind(150));
+    GameWalkTo(instance, passer, getPointBehind(60));
+    PassTime(game, 1000);
+    EXPECT_LT(GameGetDistance(instance, listener, passer), 65);
+    EXPECT_EQ(getDirection().x, direction.x);
+}
+
 TEST(ServerPeople, StorytellerMustHearTheQuestion) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 5);
