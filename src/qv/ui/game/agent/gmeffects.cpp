@@ -194,7 +194,7 @@ void CEffects::OnMoved(const FrameMsgMoved & moved) {
     FrameInvalidateLayout(Id());
 }
 
-// With GM_EFFECTS_FILL, icons shrink until all fit, because the party window is next to them.
+// With GM_EFFECTS_FILL, icons shrink until all fit, because the skill bar is next to them.
 f32 CEffects::CalcIconSize(const Coord2f & area) const {
     constexpr f32 MIN_SIZE = 24, SIZE_STEP = 2;
     f32 iconSize = std::max(std::min({area.x, area.y, m_iconSize}), 1.0f);

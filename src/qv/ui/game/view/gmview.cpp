@@ -429,13 +429,15 @@ void CGmView::OnRender(const FrameMsgRender &) {
 }
 
 void CGmView::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 SUMMARY_TOP_MARGIN = 95, CINEMATIC_MARGIN = 100, SUMMARY_WIDTH_FRACTION = 0.4f;
+    constexpr f32 SUMMARY_TOP_MARGIN = 95, CINEMATIC_MARGIN = 100, SUMMARY_WIDTH_FRACTION = 0.4f,
+                  MIN_WIDE_WIDTH = 1024;
     s_viewSize = msg.size;
     if (const FrameId summary = LiveChild(GM_CHILD_SCORE_SUMMARY)) {
         const f32 top = msg.size.y - SUMMARY_TOP_MARGIN - (m_isWorldHidden ? CINEMATIC_MARGIN : 0);
         const Coord2f summarySize = FrameCalcSize(summary, {SUMMARY_WIDTH_FRACTION * msg.size.x, msg.size.y});
         FrameSetRect(summary, {(msg.size.x - summarySize.x) / 2, top - summarySize.y}, summarySize);
     }
+    FrameSetForm(Id(), msg.size.x < MIN_WIDE_WIDTH ? u"GmView-Narrow" : u"GmView-Wide");
     const bool isWindowed = GrDeviceGetMode(GR_DEFAULT_DEVICE) == GR_MODE_WINDOWED;
     FrameSetForm(Id(), isWindowed ? u"GmView-Windowed" : u"GmView-FullScreen");
 }

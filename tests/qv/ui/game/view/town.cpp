@@ -496,12 +496,22 @@ TEST_F(TownTest, WindowsDoNotCoverDisplaysInWilds) {
     TravelTo(m_player, WILDS);
     for (const char16_t * command : {u"/buff 2504", u"/buff 3401"}) EXPECT_TRUE(CommSendChat(command, 0));
     m_player.PressKey(GmGetActionKey(CONST_KEY_OPEN_SKILLS));
-    constexpr i32 NORMAL_SIZE = 0, LARGE_SIZE = 1;
-    for (const i32 size : {NORMAL_SIZE, LARGE_SIZE}) {
+    constexpr i32 NORMAL_SIZE = 0, LARGE_SIZE = 1, LARGEST_SIZE = 2;
+    const auto setInterfaceSize = [](i32 size) {
         PrefSetEnum(PREF_ENUM_UI_SCALE, size);
         UiTextFitScreen();
+    };
+    for (const i32 size : {NORMAL_SIZE, LARGE_SIZE}) {
+        setInterfaceSize(size);
         ExpectNoOverlap("wilds_displays_" + std::to_string(size),
                         {"Party", "Effects", "Chat", "SkillBar", "StatHealth", "StatEnergy", "DeckBuilder"});
+    }
+
+    m_player.Resize({1024, 768});  // the initial size of the game's window
+    for (const i32 size : {NORMAL_SIZE, LARGE_SIZE, LARGEST_SIZE}) {
+        setInterfaceSize(size);
+        ExpectNoOverlap("wilds_effects_" + std::to_string(size),
+                        {"Effects", "SkillUpkeep", "SkillBar", "StatHealth", "StatEnergy"});
     }
 }
 
