@@ -108,6 +108,8 @@ struct CtlMarkupBullet {
     Coord2f offset = {0, 0};
 };
 
+constexpr f32 CTL_MARKUP_LINE_GAP = 2;  // pixels between lines; the same as in texts without markup
+
 struct CtlMarkupOptions {
     bool isSingleLine = false;
     bool withoutLinks = false;

@@ -52,8 +52,7 @@ private:
         m_layout.size = {std::max(m_layout.size.x, right), std::max(m_layout.size.y, -bottom)};
     }
 
-    static constexpr f32 INDENT = 3;    // relative to the font height
-    static constexpr f32 LINE_GAP = 2;  // pixels; the same as in texts without markup
+    static constexpr f32 INDENT = 3;  // relative to the font height
     static constexpr f32 TOLERANCE = 0.01f;
 
     const CtlMarkup & m_markup;
@@ -123,7 +122,7 @@ void MarkupLayouter::UseFormat(const CtlMarkupFormat & format) {
     const f32 oldIndent = m_format ? Indent() : 0;
     m_format = &format;
     m_fontHeight = height;
-    m_lineDistance = height + LINE_GAP * FrameGetPixelSize();
+    m_lineDistance = height + CTL_MARKUP_LINE_GAP * FrameGetPixelSize();
     // The text that is already in this line does not move.
     if (m_x > 0) m_x += std::max(0.0f, oldIndent - Indent());
 }
@@ -138,7 +137,7 @@ u32 MarkupLayouter::LayOutLines(std::u16string_view text) {
     static TArray<FrameTextLine> s_lines;
     const f32 count = std::max(1.0f, std::ceil((m_y - FreeRectBottom()) / m_lineDistance - TOLERANCE));
     // The height that this number of lines needs.
-    const f32 height = count * (m_fontHeight + LINE_GAP) - LINE_GAP;
+    const f32 height = count * (m_fontHeight + CTL_MARKUP_LINE_GAP) - CTL_MARKUP_LINE_GAP;
     const f32 left = FreeRectLeft();
 
     u32 chars = 0;

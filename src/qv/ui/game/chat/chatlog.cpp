@@ -1,6 +1,7 @@
 #include "qv/ui/game/chat/chatlog.h"
 #include "base/rtl/time.h"
 #include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctlmarkup.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/agentview/avapi.h"
@@ -331,9 +332,10 @@ f32 CChatLog::CalcViewHeight(f32 maxHeight) const {
         if (!FrameIsShown(line)) continue;
         const f32 lineHeight = FrameCalcSize(line, {.x = m_lineWidth}).y;
         if (height + lineHeight > maxHeight) {
-            const f32 rowHeight = FrameGetFontHeight(line), spacing = GetLineSpacing();
-            const f32 rowCount = std::floor((maxHeight - height - spacing) / rowHeight);
-            return rowCount > 0 ? height + spacing + rowCount * rowHeight : height;
+            const f32 gap = CTL_MARKUP_LINE_GAP * FrameGetPixelSize(), spacing = GetLineSpacing(),
+                      rowDistance = FrameGetFontHeight(line) + gap;
+            const f32 rowCount = std::floor((maxHeight - height - spacing + gap) / rowDistance);
+            return rowCount > 0 ? height + spacing + rowCount * rowDistance - gap : height;
         }
         height += lineHeight;
     }

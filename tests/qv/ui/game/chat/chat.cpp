@@ -436,22 +436,25 @@ TEST_F(ChatTest, LatestLineStaysVisibleWhenWindowShrinks) {
 }
 
 TEST_F(ChatTest, UpperEdgeOfLogCutsNoRowOfText) {
-    constexpr f32 LINE_SPACING = 2, TOLERANCE = 0.05f;
-    constexpr u32 CHILD_VIEW = 0;
+    constexpr u32 CHILD_VIEW = 0, SCREEN_WIDTH = 1024, SCREEN_HEIGHT = 768, SHORTEST_ROW = 60;
     GmChatOpen(m_chat);
-    for (u32 i = 0; i < 5; ++i) ReceiveSamples();  // some lines have several rows
+    for (u32 i = 0; i < 2; ++i) {
+        ReceiveSamples();
+        ReceiveLine(
+            CHAT_ALL, u"Oda Finch",
+            u"The lamps along the quay burn all night, but nobody has seen the keeper since the last "
+            u"storm. If you meet him on the road, tell him that his dog is well, and waits at the mill.");
+    }
     const FrameId view = FrameGetChild(GetChild(LOG), CHILD_VIEW);
-    for (f32 height = 150; height < 200; height += 5) {
+    for (f32 height = 120; height < 200; height += 5) {
         FrameSetHeight(m_chat, height);
         m_harness.WaitUntilStill();
-        const f32 upperEdge = FrameFind(view)->outer.y1;
-        for (CtlFrameListItem line = CtlFrameListGetItem(view, CTLFRAMELIST_FIRST); line.frame;
-             line = CtlFrameListGetItem(view, CTLFRAMELIST_AFTER, line.code)) {
-            const Rect2f rect = FrameFind(line.frame)->outer;
-            if (rect.y0 >= upperEdge || rect.y1 <= upperEdge) continue;
-            const f32 visibleRows = (upperEdge - rect.y0 - LINE_SPACING) / FrameGetFontHeight(line.frame);
-            EXPECT_NEAR(visibleRows, std::nearbyint(visibleRows), TOLERANCE) << height;
-        }
+        const Rect2f line = FrameFind(CtlFrameListGetItem(view, CTLFRAMELIST_FIRST).frame)->outer;
+        const usize upperEdge = static_cast<usize>(SCREEN_HEIGHT - FrameFind(view)->outer.y1);
+        const std::vector<u32> screenshot = m_harness.TakeScreenshot("chat-upper-edge");
+        const u32 * pixels = &screenshot[upperEdge * SCREEN_WIDTH + static_cast<usize>(line.x0)];
+        EXPECT_EQ(std::count(pixels, pixels + SHORTEST_ROW, pixels[0]), SHORTEST_ROW)
+            << "letters touch the upper edge at height " << height;
     }
 }
 
