@@ -276,7 +276,6 @@ void CBattleGuide::FillList() {
     const PartyBattle * const selectedBattle = GetSelectedBattle();
     const u32 previousId = selectedBattle ? selectedBattle->id : 0;
     const FrameId list = Child(CHILD_LIST);
-    const bool wasTypingName = FrameHasFocus(Child(CHILD_NAME));
     m_isFillingList = true;
     CtlFrameListClear(list);
     CtlFrameListSetSortHandler(list, nullptr);
@@ -290,7 +289,6 @@ void CBattleGuide::FillList() {
     CtlFrameListSetSortHandler(list, IsSortedAfter);
     if (CtlFrameListGetItemFrameId(list, previousId)) CtlFrameListSetSelection(list, previousId);
     m_isFillingList = false;
-    if (wasTypingName) FrameSetFocus(Child(CHILD_NAME));
 }
 void CBattleGuide::OnBattlesChanged() {
     FillList();
@@ -310,7 +308,8 @@ bool CBattleGuide::CanStart(const PartyBattle * battle) const {
 
 void CBattleGuide::Refresh() {
     constexpr TextId TEXT_GUILD_NAME{59813}, TEXT_LEADER_NAME{59814};
-    if (FrameIsDestroying(Id())) return;
+    // While the list is empty, the field for the name stays: hiding it would take the focus from a player who types.
+    if (m_isFillingList || FrameIsDestroying(Id())) return;
     const PartyBattle * const battle = GetSelectedBattle();
     const bool needsOpponentName = battle && battle->type == PARTY_BATTLE_CHALLENGE;
     CtlBtnSetCodedText(Child(CHILD_START),

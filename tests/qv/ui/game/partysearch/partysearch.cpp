@@ -75,7 +75,9 @@ TEST(PartySearch, ListingFindsMembersAndBattleStarts) {
     for (u32 step = 0; step < WHEEL_STEPS; ++step) TurnWheel(player, -1, LIST_POINT);
     player.Click("Specific guild");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart"))) << "the guild's name is missing";
-    player.Type("Nobody");  // the field has the focus
+    player.Type("No");  // the field has the focus
+    FrameBroadcast(BattlesChanged{});
+    player.Type("body");
     player.WaitUntil([&] { return FrameIsEnabled(player.Find("PartyBattle/BtnStart")); });
     player.Click("PartyBattle/BtnCancel");
     player.WaitUntil([] { return !PartyCliIsLocked(); });
@@ -83,7 +85,7 @@ TEST(PartySearch, ListingFindsMembersAndBattleStarts) {
     player.WaitForFrame("PartyBattle");
     char16_t guildName[32] = {};
     CtlEditGetText(player.WaitForFrame("PartyBattle/EdtName"), guildName, ArrayLength(guildName));
-    EXPECT_EQ(ToUtf8(guildName), "Nobody") << "the typed name must be kept";
+    EXPECT_EQ(ToUtf8(guildName), "Nobody") << "a new list or window must keep the typed name";
     player.Click("PartyBattle/BtnCancel");
     player.WaitUntil([] { return !PartyCliIsLocked(); });
 
