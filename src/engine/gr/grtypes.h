@@ -263,6 +263,33 @@ enum GrMetric : u32 {
     GR_METRICS
 };
 
+enum GrCaps : u32 {  // bits of GR_METRIC_CAPS
+    GR_CAP_CUBE_MIPS = 0x1,
+    GR_CAP_ANISOTROPY_4 = 0x2,
+    GR_CAP_ANISOTROPY_8 = 0x4,
+    GR_CAP_ANISOTROPY_16 = 0x8,
+    GR_CAP_MIP_LINEAR = 0x10,
+    GR_CAP_GAMMA = 0x20,
+    GR_CAP_HARDWARE_CURSOR = 0x40,
+    GR_CAP_HARDWARE_RASTER = 0x80,
+    GR_CAP_HARDWARE_TRANSFORM = 0x100,
+    GR_CAP_MULTISAMPLE_1 = 0x400,  // one bit per level
+    GR_CAP_MULTISAMPLE_2 = 0x800,
+    GR_CAP_MULTISAMPLE_3 = 0x1000,
+    GR_CAP_MULTISAMPLE_4 = 0x2000,
+    GR_CAP_ANY_TEXTURE_SIZE = 0x4000,
+    GR_CAP_PIXEL_SHADER_1_1 = 0x8000,
+    GR_CAP_PIXEL_SHADER_1_4 = 0x10000,
+    GR_CAP_PIXEL_SHADER_2_0 = 0x20000,
+    GR_CAP_REFERENCE = 0x40000,  // reference rasteriser, far too slow for games
+    GR_CAP_RENDER_TARGETS = 0x80000,
+    GR_CAP_ALPHA_TARGETS = 0x100000,
+    GR_CAP_STENCIL = 0x200000,
+    GR_CAP_VERTEX_SHADERS = 0x400000,
+    GR_CAP_VERTEX_SHADER_1_1 = 0x800000,
+    GR_CAP_ALWAYS = 0x2000000,
+};
+
 // Performance counters
 enum GrCounter : u32 {
     GR_COUNTER_DRAWS,  // calls of GrDeviceDrawModels

@@ -373,8 +373,6 @@ void PrefWindowToPlacement(const PrefPlacement & placement, FramePlacement * fra
 // --- Defaults
 
 void PrefDetectGraphicsDefaults(PrefGraphicsSource source, PrefGraphics * graphics) {
-    constexpr u32 CAPS_REFLECTIONS = 0x100, CAPS_PIXEL_SHADERS = 0x8000, CAPS_VERTEX_SHADERS = 0x800000;
-
     u32 caps = 0, videoBytes = 0, vertexClass = 1, pixelClass = 1;
     if (source == PREF_FROM_DEVICE) {
         caps = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS);
@@ -387,8 +385,9 @@ void PrefDetectGraphicsDefaults(PrefGraphicsSource source, PrefGraphics * graphi
     }
     constexpr u64 BYTES_PER_MIB = 1 << 20;
     const u64 videoMiB = (videoBytes + BYTES_PER_MIB / 2) / BYTES_PER_MIB;
-    const bool canReflect = caps & CAPS_REFLECTIONS, hasPixelShaders = caps & CAPS_PIXEL_SHADERS,
-               hasVertexShaders = caps & CAPS_VERTEX_SHADERS;
+    const bool canReflect = caps & GR_CAP_HARDWARE_TRANSFORM,
+               hasPixelShaders = caps & GR_CAP_PIXEL_SHADER_1_1,
+               hasVertexShaders = caps & GR_CAP_VERTEX_SHADER_1_1;
 
     graphics->hasBestEffects = hasPixelShaders && hasVertexShaders && vertexClass >= 2;
     graphics->postProcess = hasPixelShaders && hasVertexShaders && videoMiB >= 64 && vertexClass >= 1;

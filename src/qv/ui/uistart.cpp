@@ -303,8 +303,8 @@ bool UiInitialize(const StartRecord & record) {
     UiAdaptToMonitor();
     HostWindowSetMinSize(GrDeviceGetWindow(device), 800, 600);  // the game's windows do not fit into less
     EventSetHandler(EVENT_DEVICE_RESET_REQUESTED, OnDriverError);
-    constexpr u32 SHADER_CAPS = 0xC08000;
-    if (ParamGetFlag(PARAM_FLAG_NO_SHADERS)) GrDeviceDisableCaps(device, SHADER_CAPS);
+    constexpr u32 SHADERS = GR_CAP_VERTEX_SHADERS | GR_CAP_VERTEX_SHADER_1_1 | GR_CAP_PIXEL_SHADER_1_1;
+    if (ParamGetFlag(PARAM_FLAG_NO_SHADERS)) GrDeviceDisableCaps(device, SHADERS);
 
     FrameInit(device);
     UiLanguageInitText();

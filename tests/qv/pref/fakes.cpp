@@ -58,7 +58,7 @@ u32 GrDeviceGetMetric(HGrDevice, GrMetric metric) {
     }
 }
 bool GrDeviceGetAdapter(GrInterface, u32, u32, char16_t *, u32 * caps, u32 * videoMemory) {
-    *caps = 0x808100;
+    *caps = GR_CAP_HARDWARE_TRANSFORM | GR_CAP_PIXEL_SHADER_1_1 | GR_CAP_VERTEX_SHADER_1_1;
     *videoMemory = 256 << 20;
     return true;
 }

@@ -29,7 +29,8 @@ TEST_F(PrefTest, Defaults) {
 }
 
 TEST_F(PrefTest, GraphicsDefaultsFitDevice) {
-    constexpr u32 ALL = 0x808100, NO_SHADERS = 0x100, MIB = 1 << 20;
+    constexpr u32 NO_SHADERS = GR_CAP_HARDWARE_TRANSFORM, MIB = 1 << 20,
+                  ALL = NO_SHADERS | GR_CAP_PIXEL_SHADER_1_1 | GR_CAP_VERTEX_SHADER_1_1;
     const struct {
         PrefFakes::Device device;
         PrefGraphics expected;  // best effects, post-process, reflections, shadows, terrain, texture level

@@ -12,7 +12,6 @@
 #include <utility>
 
 static constexpr u32 CURSOR_SIZE = 32;
-static constexpr u32 CAPS_HARDWARE_CURSOR = 0x40;  // bit of GR_METRIC_CAPS
 
 struct FrameCursorArt {
     HGrTexture texture = nullptr;
@@ -166,7 +165,7 @@ void FrameCursorUpdate() {
     if (!isLoaded && !s_placeholder.texture) s_placeholder = {CreateArrowTexture(), {0, 0}};
     const FrameCursorArt & art = isLoaded ? requestedArt : s_placeholder;
     HandleCloseSafe(std::exchange(s_softwareCursor, nullptr));
-    if (GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAPS_HARDWARE_CURSOR)
+    if (GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & GR_CAP_HARDWARE_CURSOR)
         GrDeviceSetCursor(GR_DEFAULT_DEVICE, art.texture,
                           {static_cast<u32>(art.hotSpot.x), static_cast<u32>(art.hotSpot.y)});
     else

@@ -20,14 +20,14 @@ static u32 GetTextureCaps(const D3DCAPS9 & caps, u32 compatFlags) {
     u32 flags = 0;
     const u32 filters = caps.TextureFilterCaps;
     if (filters & D3DPTFILTERCAPS_MINFANISOTROPIC && !(compatFlags & DX_COMPAT_NO_ANISOTROPY)) {
-        if (caps.MaxAnisotropy >= 4) flags |= DX_CAP_ANISOTROPY_4;
-        if (caps.MaxAnisotropy >= 8) flags |= DX_CAP_ANISOTROPY_8;
-        if (caps.MaxAnisotropy >= 16) flags |= DX_CAP_ANISOTROPY_16;
+        if (caps.MaxAnisotropy >= 4) flags |= GR_CAP_ANISOTROPY_4;
+        if (caps.MaxAnisotropy >= 8) flags |= GR_CAP_ANISOTROPY_8;
+        if (caps.MaxAnisotropy >= 16) flags |= GR_CAP_ANISOTROPY_16;
     }
-    if (filters & D3DPTFILTERCAPS_MIPFLINEAR) flags |= DX_CAP_MIP_LINEAR;
-    if (caps.CubeTextureFilterCaps & D3DPTFILTERCAPS_MIPFPOINT) flags |= DX_CAP_CUBE_MIPS;
+    if (filters & D3DPTFILTERCAPS_MIPFLINEAR) flags |= GR_CAP_MIP_LINEAR;
+    if (caps.CubeTextureFilterCaps & D3DPTFILTERCAPS_MIPFPOINT) flags |= GR_CAP_CUBE_MIPS;
     const u32 sizeCaps = caps.TextureCaps & (D3DPTEXTURECAPS_POW2 | D3DPTEXTURECAPS_NONPOW2CONDITIONAL);
-    if (sizeCaps != D3DPTEXTURECAPS_POW2) flags |= DX_CAP_ANY_TEXTURE_SIZE;
+    if (sizeCaps != D3DPTEXTURECAPS_POW2) flags |= GR_CAP_ANY_TEXTURE_SIZE;
     return flags;
 }
 
@@ -37,16 +37,16 @@ static u32 GetShaderCaps(DxDeviceDesc * desc) {
     if (desc->compatFlags & DX_COMPAT_ASSUME_VERTEX_SHADERS) {
         VERIFY(desc->compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING);
         desc->vertexShaderVersion = D3DVS_VERSION(1, 1);
-        flags |= DX_CAP_HARDWARE_TRANSFORM;
+        flags |= GR_CAP_HARDWARE_TRANSFORM;
     }
-    if (desc->pixelShaderVersion >= D3DPS_VERSION(1, 1)) flags |= DX_CAP_PIXEL_SHADER_1_1;
-    if (desc->pixelShaderVersion >= D3DPS_VERSION(1, 4)) flags |= DX_CAP_PIXEL_SHADER_1_4;
-    if (desc->pixelShaderVersion >= D3DPS_VERSION(2, 0)) flags |= DX_CAP_PIXEL_SHADER_2_0;
+    if (desc->pixelShaderVersion >= D3DPS_VERSION(1, 1)) flags |= GR_CAP_PIXEL_SHADER_1_1;
+    if (desc->pixelShaderVersion >= D3DPS_VERSION(1, 4)) flags |= GR_CAP_PIXEL_SHADER_1_4;
+    if (desc->pixelShaderVersion >= D3DPS_VERSION(2, 0)) flags |= GR_CAP_PIXEL_SHADER_2_0;
     const bool hasVertexShaders =
-        desc->vertexShaderVersion >= D3DVS_VERSION(1, 1) && flags & DX_CAP_PIXEL_SHADER_1_1;
+        desc->vertexShaderVersion >= D3DVS_VERSION(1, 1) && flags & GR_CAP_PIXEL_SHADER_1_1;
     if (hasVertexShaders && !(desc->compatFlags & DX_COMPAT_NO_VERTEX_SHADERS))
-        flags |= DX_CAP_VERTEX_SHADER_1_1 | DX_CAP_VERTEX_SHADERS;
-    if (desc->compatFlags & DX_COMPAT_NO_PIXEL_SHADERS) flags &= ~DX_CAP_PIXEL_SHADER_1_1;
+        flags |= GR_CAP_VERTEX_SHADER_1_1 | GR_CAP_VERTEX_SHADERS;
+    if (desc->compatFlags & DX_COMPAT_NO_PIXEL_SHADERS) flags &= ~GR_CAP_PIXEL_SHADER_1_1;
     return flags;
 }
 
@@ -61,8 +61,8 @@ static u32 GetMultisampleCaps(IDirect3D9 * direct3D, DxDeviceDesc * desc, bool h
                                        D3DMULTISAMPLE_4_SAMPLES, D3DMULTISAMPLE_8_SAMPLES};
     u32 flags = 0;
     for (u32 i = 0; i < ArrayLength(SAMPLE_TYPES); i++)
-        if (checkSampleType(SAMPLE_TYPES[i], nullptr)) flags |= DX_CAP_MULTISAMPLE_1 << i;
-    if (flags & (DX_CAP_MULTISAMPLE_1 | DX_CAP_MULTISAMPLE_2 | DX_CAP_MULTISAMPLE_3)) return flags;
+        if (checkSampleType(SAMPLE_TYPES[i], nullptr)) flags |= GR_CAP_MULTISAMPLE_1 << i;
+    if (flags & (GR_CAP_MULTISAMPLE_1 | GR_CAP_MULTISAMPLE_2 | GR_CAP_MULTISAMPLE_3)) return flags;
 
     u32 quality = 0;
     if (!checkSampleType(D3DMULTISAMPLE_NONMASKABLE, &quality)) return flags;
@@ -70,12 +70,12 @@ static u32 GetMultisampleCaps(IDirect3D9 * direct3D, DxDeviceDesc * desc, bool h
     static const u8 QUALITY_LEVELS[2][DX_MULTISAMPLE_LEVELS] = {{0, 0, 0, 1, 1}, {0, 0, 1, 2, 2}};
     desc->nonMaskable = true;
     MemCopy(desc->quality, QUALITY_LEVELS[hasExtraQualityLevel], sizeof(desc->quality));
-    flags |= DX_CAP_MULTISAMPLE_1;
+    flags |= GR_CAP_MULTISAMPLE_1;
     if (hasExtraQualityLevel) {
-        if (quality >= 1) flags |= DX_CAP_MULTISAMPLE_2;
-        if (quality >= 2) flags |= DX_CAP_MULTISAMPLE_3;
+        if (quality >= 1) flags |= GR_CAP_MULTISAMPLE_2;
+        if (quality >= 2) flags |= GR_CAP_MULTISAMPLE_3;
     } else if (quality >= 1) {
-        flags |= DX_CAP_MULTISAMPLE_3;
+        flags |= GR_CAP_MULTISAMPLE_3;
     }
     return flags;
 }
@@ -105,13 +105,13 @@ static void AddAdapterDesc(IDirect3D9 * direct3D, u32 adapter) {
     desc.maxTextureHeight = caps.MaxTextureHeight;
     StrCopy(desc.vendorName, chip.vendorName, ArrayLength(desc.vendorName));
 
-    desc.caps = DX_CAP_ALWAYS | DX_CAP_HAL | DX_CAP_HARDWARE_RASTER;
-    if (caps.DevCaps & D3DDEVCAPS_HWTRANSFORMANDLIGHT) desc.caps |= DX_CAP_HARDWARE_TRANSFORM;
-    if (caps.Caps2 & D3DCAPS2_FULLSCREENGAMMA) desc.caps |= DX_CAP_GAMMA;
+    desc.caps = GR_CAP_ALWAYS | GR_CAP_HARDWARE_CURSOR | GR_CAP_HARDWARE_RASTER;
+    if (caps.DevCaps & D3DDEVCAPS_HWTRANSFORMANDLIGHT) desc.caps |= GR_CAP_HARDWARE_TRANSFORM;
+    if (caps.Caps2 & D3DCAPS2_FULLSCREENGAMMA) desc.caps |= GR_CAP_GAMMA;
     desc.caps |= GetTextureCaps(caps, desc.compatFlags);
     desc.caps |= GetShaderCaps(&desc);
     desc.caps |= GetMultisampleCaps(direct3D, &desc, chip.hasExtraQualityLevel);
-    if (desc.caps & DX_CAP_VERTEX_SHADER_1_1) {
+    if (desc.caps & GR_CAP_VERTEX_SHADER_1_1) {
         desc.vertexConstants = std::clamp(caps.MaxVertexShaderConst, 96u, 256u);
         desc.vertexInstructions = 128;
     }

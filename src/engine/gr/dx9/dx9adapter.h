@@ -7,33 +7,6 @@
 #include "engine/gr/ddi.h"
 #include "host/device/device.h"
 
-enum EDxCaps : u32 {  // value of GR_METRIC_CAPS
-    DX_CAP_CUBE_MIPS = 0x1,
-    DX_CAP_ANISOTROPY_4 = 0x2,
-    DX_CAP_ANISOTROPY_8 = 0x4,
-    DX_CAP_ANISOTROPY_16 = 0x8,
-    DX_CAP_MIP_LINEAR = 0x10,
-    DX_CAP_GAMMA = 0x20,
-    DX_CAP_HAL = 0x40,  // also: supports hardware cursors
-    DX_CAP_HARDWARE_RASTER = 0x80,
-    DX_CAP_HARDWARE_TRANSFORM = 0x100,
-    DX_CAP_MULTISAMPLE_1 = 0x400,  // one bit per level
-    DX_CAP_MULTISAMPLE_2 = 0x800,
-    DX_CAP_MULTISAMPLE_3 = 0x1000,
-    DX_CAP_MULTISAMPLE_4 = 0x2000,
-    DX_CAP_ANY_TEXTURE_SIZE = 0x4000,
-    DX_CAP_PIXEL_SHADER_1_1 = 0x8000,
-    DX_CAP_PIXEL_SHADER_1_4 = 0x10000,
-    DX_CAP_PIXEL_SHADER_2_0 = 0x20000,
-    DX_CAP_REFERENCE = 0x40000,
-    DX_CAP_RENDER_TARGETS = 0x80000,
-    DX_CAP_ALPHA_TARGETS = 0x100000,
-    DX_CAP_STENCIL = 0x200000,  // only set in GR_METRIC_CAPS, not in DxDeviceDesc::caps
-    DX_CAP_VERTEX_SHADERS = 0x400000,
-    DX_CAP_VERTEX_SHADER_1_1 = 0x800000,
-    DX_CAP_ALWAYS = 0x2000000,
-};
-
 enum EDxCompat : u32 {
     DX_COMPAT_NO_CLIP_PLANES = 0x1,  // the projection's near plane replaces the clip plane
     DX_COMPAT_OWN_CURSOR = 0x2,
@@ -62,7 +35,7 @@ enum EDxCompat : u32 {
 };
 
 constexpr u32 DxAnisotropy(u32 caps) {  // highest supported level of anisotropic filtering
-    return caps & DX_CAP_ANISOTROPY_16 ? 16 : caps & DX_CAP_ANISOTROPY_8 ? 8 : 4;
+    return caps & GR_CAP_ANISOTROPY_16 ? 16 : caps & GR_CAP_ANISOTROPY_8 ? 8 : 4;
 }
 
 const u32 DX_MULTISAMPLE_LEVELS = 5;  // 0: off, then 2, 3, 4 and 8 samples
@@ -71,7 +44,7 @@ struct DxDeviceDesc {
     u32 adapter;
     u32 compatFlags;
     u32 deviceType;
-    u32 caps;
+    u32 caps;  // bits of GR_METRIC_CAPS, without GR_CAP_STENCIL
     u32 deviceId;
     u32 vendorId;
     u32 clipPlanes;

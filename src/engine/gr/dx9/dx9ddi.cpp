@@ -111,7 +111,7 @@ static DdiResult ApplyParameters(DxDeviceContext * context, const DdiCmdApplyPar
 }
 
 static DdiResult SetCursor(DxDeviceContext * context, const DdiCmdCursor & command) {
-    if (!(context->desc.caps & DX_CAP_HAL)) return DDI_NOT_POSSIBLE;
+    if (!(context->desc.caps & GR_CAP_HARDWARE_CURSOR)) return DDI_NOT_POSSIBLE;
     context->cursorTexture = command.texture;
     context->cursorHotspot = {static_cast<i32>(command.hotspotX), static_cast<i32>(command.hotspotY)};
     WindowBuildCursor(context);

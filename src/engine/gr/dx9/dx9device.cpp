@@ -35,15 +35,15 @@ static void SetMetricOfAllModes(const DxDeviceContext * context, GrMetric metric
 
 void DevicePublishCaps(DxDeviceContext * context) {
     DeviceSetMetric(context, GR_METRIC_CAPS,
-                    context->desc.caps | (context->hasStencilBuffer ? u32{DX_CAP_STENCIL} : 0),
+                    context->desc.caps | (context->hasStencilBuffer ? u32{GR_CAP_STENCIL} : 0),
                     DDI_NOT_DIRTY);
 }
 
 DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command) {
-    constexpr u32 SHADERS = DX_CAP_VERTEX_SHADERS | DX_CAP_VERTEX_SHADER_1_1 | DX_CAP_PIXEL_SHADER_1_1;
+    constexpr u32 SHADERS = GR_CAP_VERTEX_SHADERS | GR_CAP_VERTEX_SHADER_1_1 | GR_CAP_PIXEL_SHADER_1_1;
     VERIFY(command.caps & SHADERS);  // only intended for shaders, and for other caps together with them
     u32 caps = command.caps;
-    if (caps & DX_CAP_VERTEX_SHADER_1_1) caps |= DX_CAP_VERTEX_SHADERS;
+    if (caps & GR_CAP_VERTEX_SHADER_1_1) caps |= GR_CAP_VERTEX_SHADERS;
     context->desc.caps &= ~caps;
     DevicePublishCaps(context);
     return DDI_OK;
@@ -76,7 +76,7 @@ static void ChooseMultisampling(const DxDeviceContext * context, D3DPRESENT_PARA
                                                      D3DMULTISAMPLE_8_SAMPLES};
     // The saved setting may be too high for the current adapter or driver.
     u32 level = std::min(DeviceGetMetric(context, GR_METRIC_MULTISAMPLE), DX_MULTISAMPLE_LEVELS - 1);
-    while (level && !(context->desc.caps & DX_CAP_MULTISAMPLE_1 << (level - 1))) --level;
+    while (level && !(context->desc.caps & GR_CAP_MULTISAMPLE_1 << (level - 1))) --level;
     if (!level || context->desc.compatFlags & DX_COMPAT_NO_MULTISAMPLE) return;
     parameters->MultiSampleType = context->desc.nonMaskable ? u32{D3DMULTISAMPLE_NONMASKABLE} : TYPES[level];
     if (context->desc.nonMaskable) parameters->MultiSampleQuality = context->desc.quality[level];
@@ -110,7 +110,7 @@ static bool TryResetDevice(DxDeviceContext * context, D3DPRESENT_PARAMETERS para
 static bool TryCreateDevice(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters) {
     const DxDeviceDesc & desc = context->desc;
     const bool prefersSoftwareProcessing = desc.compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING ||
-                                           !(desc.caps & DX_CAP_VERTEX_SHADERS);
+                                           !(desc.caps & GR_CAP_VERTEX_SHADERS);
     const u32 preferredBehaviour =
         prefersSoftwareProcessing ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
     const u32 behavioursToTry[] = {D3DCREATE_PUREDEVICE | preferredBehaviour, preferredBehaviour,
@@ -130,7 +130,7 @@ static bool TryCreateDevice(DxDeviceContext * context, D3DPRESENT_PARAMETERS par
 static void SetInitialStates(DxDeviceContext * context) {
     const D3DCOLORVALUE white = {1, 1, 1, 1}, none = {};
     const D3DMATERIAL9 material = {white, white, none, none, 0};
-    const bool hasHardwareTransform = context->desc.caps & DX_CAP_HARDWARE_TRANSFORM;
+    const bool hasHardwareTransform = context->desc.caps & GR_CAP_HARDWARE_TRANSFORM;
     DxCheck(context->device->SetRenderState(D3DRS_NORMALIZENORMALS, hasHardwareTransform));
     DxCheck(context->device->SetRenderState(D3DRS_DITHERENABLE,
                                             TextureBitsPerPixel(context->deviceMode.Format) == 16));
@@ -260,7 +260,7 @@ static bool ReadSettings(DxDeviceContext * context) {
     context->minFrameIntervalMs = rate ? 1000 / rate : 0;
     const u32 level = DeviceGetMetric(context, GR_METRIC_SHADER_LEVEL, 3);
     const bool isTrilinear =
-        DeviceGetMetric(context, GR_METRIC_MIP_LINEAR) && context->desc.caps & DX_CAP_MIP_LINEAR;
+        DeviceGetMetric(context, GR_METRIC_MIP_LINEAR) && context->desc.caps & GR_CAP_MIP_LINEAR;
     const bool needsNewShaders = level != context->shaderLevel || isTrilinear != context->isTrilinear;
     context->shaderLevel = level;
     context->isTrilinear = isTrilinear;
@@ -321,7 +321,7 @@ DdiResult DeviceCreate(DxDeviceContext * context, u32 adapter) {
     if (!WindowCreate(context)) return DDI_NO_DEVICE;
     WindowAddVisibleCount(1);
     context->devMode = GR_MODE_WINDOWED;
-    if (context->desc.caps & DX_CAP_VERTEX_SHADER_1_1)
+    if (context->desc.caps & GR_CAP_VERTEX_SHADER_1_1)
         context->maxBones = (context->desc.vertexConstants - SHADER_MAX_VS_CONST) / 3;
     return DDI_OK;
 }

@@ -140,7 +140,7 @@ static bool TryUseAnisotropicFilter(DxBlockWriter * block, u32 anisotropy) {
 
 void DxPrecompiledShader::PrepareSamplers(const Dx9sFile & file, const Dx9sPass & source, DxPass * pass) {
     const u32 caps = DeviceGetMetric(m_context, GR_METRIC_CAPS);
-    bool isAnisotropic = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1 && caps & DX_CAP_ANISOTROPY_4;
+    bool isAnisotropic = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1 && caps & GR_CAP_ANISOTROPY_4;
     pass->samplerCount = source.samplerCount;
     for (u32 i = 0; i < source.samplerCount; i++) {
         const Dx9sSampler & sampler = file.samplers[source.samplers[i]];

@@ -260,7 +260,7 @@ void DxStageShader::CompileSampler(u32 index, const GrStageDef & stage) {
     const bool isHighQuality = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1;
     const bool usesBumpEnv = stage.colorOp == GR_TEXOP_BUMP_ENV || stage.alphaOp == GR_TEXOP_BUMP_ENV;
     const bool isAnisotropic =
-        (isHighQuality || stage.flags & GR_TEXFLAG_ANISOTROPIC) && caps & DX_CAP_ANISOTROPY_4 && !usesBumpEnv;
+        (isHighQuality || stage.flags & GR_TEXFLAG_ANISOTROPIC) && caps & GR_CAP_ANISOTROPY_4 && !usesBumpEnv;
     const bool isMipLinear = isHighQuality || m_context->isTrilinear || stage.flags & GR_TEXFLAG_MIP_LINEAR;
 
     DxBlockWriter block = {DX_STATE_SAMPLER, index};

@@ -86,7 +86,7 @@ static void DetectSupportedFormats(DxDeviceContext * context) {
     DxCheck(direct3D->GetAdapterDisplayMode(desc.adapter, &mode));
     DxTextures * textures = &context->textures;
     textures->supportedFormats = textures->texSupportedRenderTargets = 0;
-    context->desc.caps &= ~(DX_CAP_RENDER_TARGETS | DX_CAP_ALPHA_TARGETS);
+    context->desc.caps &= ~(GR_CAP_RENDER_TARGETS | GR_CAP_ALPHA_TARGETS);
 
     for (u32 i = 0; i < GR_FORMATS; i++) {
         const D3DFORMAT format = FORMATS[i].format;
@@ -103,7 +103,7 @@ static void DetectSupportedFormats(DxDeviceContext * context) {
                                                              format, context->depthFormat)))
             continue;
         textures->texSupportedRenderTargets |= 1u << i;
-        context->desc.caps |= DX_CAP_RENDER_TARGETS | (FORMATS[i].alpha ? u32{DX_CAP_ALPHA_TARGETS} : 0);
+        context->desc.caps |= GR_CAP_RENDER_TARGETS | (FORMATS[i].alpha ? u32{GR_CAP_ALPHA_TARGETS} : 0);
     }
 }
 
@@ -248,7 +248,7 @@ static void ReadDescription(const DxDeviceContext * context, DxTexture * texture
     texture->width = std::max(dims.x, 1u);
     texture->height = std::max(dims.y, 1u);
     texture->levels = std::max(texture->levels, 1u);
-    if (texture->type == DDI_TEXTURE_CUBE && !(context->desc.caps & DX_CAP_CUBE_MIPS)) texture->levels = 1;
+    if (texture->type == DDI_TEXTURE_CUBE && !(context->desc.caps & GR_CAP_CUBE_MIPS)) texture->levels = 1;
 }
 
 static void ReleaseDeviceObjects(DxTexture * texture) {

@@ -378,7 +378,7 @@ void WindowBuildCursor(DxDeviceContext * context) {
 void WindowSetGamma(DxDeviceContext * context) {
     const u32 UNSET = ~0u;
     const u32 value = DeviceGetMetric(context, GR_METRIC_GAMMA, UNSET);
-    if (value == UNSET || !(context->desc.caps & DX_CAP_GAMMA)) return;
+    if (value == UNSET || !(context->desc.caps & GR_CAP_GAMMA)) return;
     const f64 gamma = value ? value / 65536.0 : 1.0;
     D3DGAMMARAMP ramp;
     for (u32 i = 0; i < 256; i++)

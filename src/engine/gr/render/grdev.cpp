@@ -115,14 +115,13 @@ void GrDeviceEndFrame(HGrDevice handle) {
 // --- Creation -------------------------------------------------------------------------------------
 
 static GrInterface ChooseInterface() {
-    static constexpr u32 CAPS_REFERENCE = 0x40000;  // reference rasteriser, far too slow for games
     static constexpr GrInterface PREFERENCES[] = {GR_INTERFACE_STUB, GR_INTERFACE_DX9};
     constexpr u32 FIRST_ADAPTER = 0;
     static GrInterface s_chosenInterface;
     for (u32 i = 0; !s_chosenInterface && i < ArrayLength(PREFERENCES); ++i) {
         u32 caps = 0;
         if (GrDeviceGetAdapter(PREFERENCES[i], FIRST_ADAPTER, 0, nullptr, &caps, nullptr) &&
-            !(caps & CAPS_REFERENCE))
+            !(caps & GR_CAP_REFERENCE))
             s_chosenInterface = PREFERENCES[i];
     }
     if (!s_chosenInterface) s_chosenInterface = GR_INTERFACE_DX9;

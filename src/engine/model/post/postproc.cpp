@@ -287,8 +287,8 @@ void CPostChain::ApplyColors(const PostState & state) {
 // --- Rendering ---------------------------------------------------------------------------------------
 
 static bool ArePostEffectsSupported() {
-    static constexpr u32 RENDER_TARGETS = 0x80000, ANY_TEXTURE_SIZE = 0x4000;  // bits of GR_METRIC_CAPS
-    static constexpr u32 REQUIRED_CAPS = RENDER_TARGETS | ANY_TEXTURE_SIZE, MIN_VIDEO_MEMORY = 32 << 20;
+    static constexpr u32 REQUIRED_CAPS = GR_CAP_RENDER_TARGETS | GR_CAP_ANY_TEXTURE_SIZE,
+                         MIN_VIDEO_MEMORY = 32 << 20;
     return GrDeviceIsCreated() &&
            (GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & REQUIRED_CAPS) == REQUIRED_CAPS &&
            GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_VIDEO_MEMORY) >= MIN_VIDEO_MEMORY;

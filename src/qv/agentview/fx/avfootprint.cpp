@@ -75,8 +75,8 @@ static HGrMaterial CreateMaterial(bool isLit) {
 }
 
 void AvFootprintInit() {
-    constexpr u32 CAP_SHADERS = 0x820000;  // bits of GR_METRIC_CAPS
-    s_isLit = (GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAP_SHADERS) == CAP_SHADERS;
+    constexpr u32 SHADERS = GR_CAP_VERTEX_SHADER_1_1 | GR_CAP_PIXEL_SHADER_2_0;
+    s_isLit = (GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & SHADERS) == SHADERS;
     s_material = CreateMaterial(s_isLit);
     s_lastPrintPosition = {};
 

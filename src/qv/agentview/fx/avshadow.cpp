@@ -79,11 +79,10 @@ static struct {
 
 static void CreateTextures() {
     static constexpr u32 TEXTURE_COUNTS[AV_SHADOW_DETAILS] = {0, 0, 1, 9, 32};
-    constexpr u32 CAP_RENDER_TARGETS = 0x80000;  // bit of GR_METRIC_CAPS
-    constexpr u32 TEXTURE_SIZE = 256;            // large enough to need no smoothing
+    constexpr u32 TEXTURE_SIZE = 256;  // large enough to need no smoothing
     const u32 count = TEXTURE_COUNTS[s_pool.detail];
     if (!count || !GrDeviceIsCreated() ||
-        !(GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAP_RENDER_TARGETS))
+        !(GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & GR_CAP_RENDER_TARGETS))
         return;
     for (u32 i = 0; i < count; ++i) {
         s_pool.textures.Add(GrTextureCreateRenderTarget({TEXTURE_SIZE, TEXTURE_SIZE}));

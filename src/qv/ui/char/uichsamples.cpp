@@ -9,13 +9,12 @@
 #include <cmath>
 
 bool UiCharSamples::SetSize(Coord2u pixels) {
-    constexpr u32 CAPS_RENDER_TARGETS = 0x80000;
     if (pixels.x == m_size.x && pixels.y == m_size.y) return m_isUsable;
     m_size = pixels;
     const Coord2u dims = {std::bit_ceil(2 * pixels.x), std::bit_ceil(2 * pixels.y)};
     if (dims.x != m_textureDims.x || dims.y != m_textureDims.y)
-        m_isUsable =
-            GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAPS_RENDER_TARGETS && CreateTexture(dims);
+        m_isUsable = GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & GR_CAP_RENDER_TARGETS &&
+                     CreateTexture(dims);
     m_usedFraction = {2 * static_cast<f32>(pixels.x) / static_cast<f32>(dims.x),
                       2 * static_cast<f32>(pixels.y) / static_cast<f32>(dims.y)};
     m_quad = FrameModelCreateQuad({-1, -1, 1, 1}, {{0, 0}, m_usedFraction}, m_material);

@@ -16,8 +16,7 @@ static constexpr f32 BLOOM = 0.5f;
 // --- props and lights ---------------------------------------------------------------------------------
 
 static bool CanRefractWater() {
-    constexpr u32 CAPS_REFRACTION = 0x10000;
-    return GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAPS_REFRACTION &&
+    return GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & GR_CAP_PIXEL_SHADER_1_4 &&
            GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_SHADER_LEVEL) > 1;
 }
 

@@ -196,10 +196,10 @@ struct SampleOption {
     TextId text;
 };
 constexpr SampleOption SAMPLE_OPTIONS[] = {{0, 0, TextId{1360}},
-                                           {1, 0x400, TextId{1361}},
-                                           {2, 0x800, TextId{1362}},
-                                           {3, 0x1000, TextId{1363}},
-                                           {4, 0x2000, TextId{100268}}};
+                                           {1, GR_CAP_MULTISAMPLE_1, TextId{1361}},
+                                           {2, GR_CAP_MULTISAMPLE_2, TextId{1362}},
+                                           {3, GR_CAP_MULTISAMPLE_3, TextId{1363}},
+                                           {4, GR_CAP_MULTISAMPLE_4, TextId{100268}}};
 struct ScaleOption {
     i32 value;
     TextId text;

@@ -64,9 +64,9 @@ void RenderMapView(const Coord2u & screenSize) {
 
 // Captures the current map from the camera position that the map defines. Null: not supported.
 HGrTexture CaptureMapImage(const Coord2u & screenSize) {
-    constexpr u32 CAN_CAPTURE_FLAG = 0x80000, MAX_SIDE = 1024, LEVEL_COUNT = 1;
+    constexpr u32 MAX_SIDE = 1024, LEVEL_COUNT = 1;
     constexpr f32 SHARPNESS = 0;
-    if (!(GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & CAN_CAPTURE_FLAG) || !screenSize.x ||
+    if (!(GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_CAPS) & GR_CAP_RENDER_TARGETS) || !screenSize.x ||
         !screenSize.y)
         return nullptr;
     RenderMapView(screenSize);

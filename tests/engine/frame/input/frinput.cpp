@@ -678,10 +678,10 @@ TEST_F(FrameInputTest, DeviceShowsCursorOfFrame) {
 
 // Without a hardware cursor, the frame system draws the cursor over all frames.
 TEST(FrameCursor, SoftwareCursorMatchesFrame) {
-    constexpr u32 WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, HARDWARE = 0x40, SIDE = 32;
+    constexpr u32 WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, SIDE = 32;
     FrameHarness harness({640, 480}, FrameHarness::DRAWS);
     GrDeviceSetParam(nullptr, GR_MODE_HIDDEN, GR_METRIC_CAPS,
-                     GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & ~HARDWARE);
+                     GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & ~GR_CAP_HARDWARE_CURSOR);
     FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 0, FrameDefProc);  // black
     const FrameId frame = CreateFrame(FRAME_ROOT, 'A', {0, 0, 400, 300});
     const auto colorAt = [&](const Coord2f & point, const char * name) {  // just inside the tip of the arrow

@@ -84,13 +84,13 @@ TEST(Dx9Adapters, CapabilitiesMatchTheAdaptersReport) {
         DeviceRecordStop();
         return reported;
     };
-    const u32 shaders = DX_CAP_VERTEX_SHADERS | DX_CAP_VERTEX_SHADER_1_1;
+    const u32 shaders = GR_CAP_VERTEX_SHADERS | GR_CAP_VERTEX_SHADER_1_1;
     EXPECT_EQ(reportCaps([](auto &) {}) & shaders, shaders);
     EXPECT_FALSE(reportCaps([](auto & a) { a.caps.PixelShaderVersion = 0; }) & shaders)
         << "never without pixel shaders";
-    EXPECT_FALSE(reportCaps([](auto & a) { a.caps.MaxAnisotropy = 2; }) & DX_CAP_ANISOTROPY_4);
+    EXPECT_FALSE(reportCaps([](auto & a) { a.caps.MaxAnisotropy = 2; }) & GR_CAP_ANISOTROPY_4);
     const u32 anisotropicCaps = reportCaps([](auto & a) { a.caps.MaxAnisotropy = 8; });
-    EXPECT_EQ(anisotropicCaps & (DX_CAP_ANISOTROPY_8 | DX_CAP_ANISOTROPY_16), u32{DX_CAP_ANISOTROPY_8});
+    EXPECT_EQ(anisotropicCaps & (GR_CAP_ANISOTROPY_8 | GR_CAP_ANISOTROPY_16), u32{GR_CAP_ANISOTROPY_8});
     EXPECT_FALSE(reportCaps([](auto & a) { a.caps.TextureCaps = D3DPTEXTURECAPS_POW2; }) &
-                 DX_CAP_ANY_TEXTURE_SIZE);
+                 GR_CAP_ANY_TEXTURE_SIZE);
 }

@@ -166,7 +166,7 @@ TEST_F(GrDx9Test, AdapterIsDescribed) {
 
     const u32 all = GrDeviceGetMetric(device, GR_METRIC_CAPS);
     EXPECT_EQ(all & caps, caps);  // with a device, there are more capabilities
-    GrDeviceDisableCaps(device, DX_CAP_VERTEX_SHADER_1_1);
+    GrDeviceDisableCaps(device, GR_CAP_VERTEX_SHADER_1_1);
     EXPECT_EQ(all - GrDeviceGetMetric(device, GR_METRIC_CAPS),
-              DX_CAP_VERTEX_SHADER_1_1 | DX_CAP_VERTEX_SHADERS);
+              GR_CAP_VERTEX_SHADER_1_1 | GR_CAP_VERTEX_SHADERS);
 }

@@ -79,7 +79,8 @@ TEST_F(Dx9CommandTest, AdaptersAndModesAreDescribed) {
     EXPECT_EQ(core.Execute(&commands), DDI_OK);
     EXPECT_EQ(name[7], 0);
     EXPECT_EQ(memory >> 20, std::min(HostVideoMemoryMegabytes(), 4095u)) << "what does not fit does not wrap";
-    EXPECT_EQ(caps & (DX_CAP_HAL | DX_CAP_VERTEX_SHADERS), u32{DX_CAP_HAL} | DX_CAP_VERTEX_SHADERS);
+    EXPECT_EQ(caps & (GR_CAP_HARDWARE_CURSOR | GR_CAP_VERTEX_SHADERS),
+              u32{GR_CAP_HARDWARE_CURSOR} | GR_CAP_VERTEX_SHADERS);
     commands.Add<DdiCmdAdapter>()->adapter = 9;
     EXPECT_EQ(core.Execute(&commands), DDI_NO_DEVICE);
     DdiCmdDisplayMode * mode = commands.Add<DdiCmdDisplayMode>();

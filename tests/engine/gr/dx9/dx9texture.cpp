@@ -138,7 +138,7 @@ TEST_F(Dx9TextureTest, AllCubeFacesAreUploaded) {
     core.textures[id].type = core.textures[plain].type = DDI_TEXTURE_CUBE;
     EXPECT_TRUE(TextureGetOrCreate(context, id)->isReady);
     EXPECT_EQ(core.textures[id].uploads, 6u * 5);
-    context->desc.caps &= ~DX_CAP_CUBE_MIPS;
+    context->desc.caps &= ~GR_CAP_CUBE_MIPS;
     EXPECT_TRUE(TextureGetOrCreate(context, plain)->isReady);
     EXPECT_EQ(core.textures[plain].uploads, 6u) << "a device that cannot blend cube levels gets one";
     DxSurface surface;
