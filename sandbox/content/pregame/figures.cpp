@@ -53,7 +53,7 @@ public:
             const ConstComposite & composite = ConstCompositeGet(
                 ConstItemGetStarter(1, params.profession, static_cast<ConstStarterType>(i), &color));
             if (composite.kind == COMPOSITE_NONE) continue;
-            m_colors.dye = ConstItemColorGetShift(color, ITEM_FLAG_DYEABLE);
+            m_colors.dye = ConstItemColorGetShift(color, ITEM_DYEABLE);
             const ConstCompositeFiles & files = params.isWoman ? composite.women : composite.men;
             if (composite.kind == COMPOSITE_WEAPON)
                 for (const u32 fileId : composite.men.pieces) AddWeapon(fileId);

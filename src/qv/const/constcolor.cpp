@@ -1,4 +1,5 @@
 #include "qv/const/constcolor.h"
+#include "qv/const/constitem.h"
 #include <algorithm>
 #include <cmath>
 
@@ -78,7 +79,7 @@ u32 ConstItemColorGetChoice(u32 index) {
 }
 
 bool ConstItemColorIsIdentity(u32 packed, u32 itemFlags) {
-    return packed == (itemFlags & ITEM_FLAG_DYEABLE ? 0 : ITEM_COLOR_NEUTRAL);
+    return packed == (itemFlags & ITEM_DYEABLE ? 0 : ITEM_COLOR_NEUTRAL);
 }
 
 // Mixes up to four dyes. Hues are added as vectors, because the mean of 350 and 10 degrees is 0.
@@ -103,7 +104,7 @@ static GrColorAdjustment MixDyes(u32 packedDyes) {
 
 GrColorAdjustment ConstItemColorGetShift(u32 packedColor, u32 itemFlags) {
     if (ConstItemColorIsIdentity(packedColor, itemFlags)) return {};
-    if (itemFlags & ITEM_FLAG_DYEABLE) return MixDyes(packedColor & 0xFFFF);
+    if (itemFlags & ITEM_DYEABLE) return MixDyes(packedColor & 0xFFFF);
     constexpr u32 VALUE_SHIFT = 13, VALUE_MASK = 7, HUE_SHIFT = 8, SATURATION_SHIFT = 3, CHANNEL_MASK = 31;
     constexpr f32 DEGREES_PER_HUE = 11.25f, NEUTRAL = 7;  // NEUTRAL: value and saturation without a change
     const f32 value = static_cast<f32>(packedColor >> VALUE_SHIFT & VALUE_MASK),

@@ -29,10 +29,9 @@ GrColorAdjustment ConstColorGuildGetAdjust(const GuildColor & color);
 
 // --- items ---
 
-constexpr u32 ITEM_COLORS = 14;            // dye colours; 0: none
-constexpr u32 ITEM_COLOR_NEUTRAL = 57400;  // of items that cannot be dyed
 // A packed colour contains up to four dyes, with four bits each.
-constexpr u32 ITEM_FLAG_DYEABLE = 0x20000000;
+constexpr u32 ITEM_COLORS = 14;            // dye colours; 0: none
+constexpr u32 ITEM_COLOR_NEUTRAL = 57400;  // of items without ITEM_DYEABLE
 
 struct ConstItemColor {
     TextId nameText;

@@ -22,33 +22,7 @@ struct ItemData {
 };
 static_assert(sizeof(ItemData) == 16);
 
-// --- item flags. Some salvage tools only work on items with certain flags ---
-constexpr u32 ITEM_CRAFTED_SINGLY = 0x2;  // crafters make one at a time
-constexpr u32 ITEM_COMPOSITE = 0x4;
-constexpr u32 ITEM_NO_LABEL = 0x8;
-// Needs a confirmation before it is given away, or is never replaced automatically.
-constexpr u32 ITEM_IS_PROTECTED = 0x10;
-constexpr u32 ITEM_IS_COMMON_MATERIAL = 0x20;  // sold by another trader than rare materials
-constexpr u32 ITEM_IS_LOOT = 0x40;             // of a kind that monsters drop
-constexpr u32 ITEM_MARKED = 0x80;              // by the player, against selling it by mistake
-constexpr u32 ITEM_IS_BOUND = 0x100;           // to its owner; cannot be traded or dropped
-constexpr u32 ITEM_NO_DYE = 0x200;
-constexpr u32 ITEM_IS_RARE = 0x20000;
-constexpr u32 ITEM_STACKABLE = 0x80000;
-constexpr u32 ITEM_TWO_HANDED = 0x200000;
-constexpr u32 ITEM_NO_UPGRADE_SALVAGE = 0x800000;  // its upgrades cannot be salvaged
-constexpr u32 ITEM_USABLE = 0x1000000;             // by a double click
-constexpr u32 ITEM_IS_WEAPON = 0x2000000;          // can be used for attacks in the main hand
-constexpr u32 ITEM_TAKES_INSCRIPTIONS = 0x8000000;
-constexpr u32 ITEM_IS_PVP = 0x10000000;  // created from the account's PvP unlocks
-constexpr u32 ITEM_DYEABLE = 0x20000000;
-// Less valuable than it looks: a player who receives it in a trade gets a warning.
-constexpr u32 ITEM_NEEDS_TRADE_WARNING = 0x40000000;
-constexpr u32 ITEM_NO_MATERIALS = ITEM_IS_BOUND | 0x1000;
-constexpr u32 ITEM_HAS_UPGRADES = 0x4110000;  // any of these flags: has upgrades that can be salvaged
-// Any of these flags: salvaging needs a confirmation.
-constexpr u32 ITEM_IS_VALUABLE = ITEM_IS_RARE | 0x400000;
-constexpr u32 ITEM_NO_FORMULA = 1498;
+constexpr u32 ITEM_NO_FORMULA = ITEM_FORMULAS;
 constexpr u32 MAX_ITEM_STACK = 250;
 
 void ItemCliStart();               // for each map instance: shows items on the ground

@@ -99,7 +99,7 @@ constexpr u32 Darken(u32 argb) {  // to 75 %
 }
 
 u32 CAvChar::Profession() const {
-    constexpr u32 HAS_PROFESSION_MASK = 0x2030;
+    constexpr u32 HAS_PROFESSION_MASK = CHAR_CLASS_HENCHMAN | CHAR_CLASS_HERO | 0x2000;
     return m_shownData.primary || !(GetClass().flags & HAS_PROFESSION_MASK) ? m_shownData.primary
                                                                             : GetClass().profession;
 }

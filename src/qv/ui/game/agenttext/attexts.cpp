@@ -95,7 +95,7 @@ void CAgentTexts::OnCreate(FrameParam) {
 }
 
 static bool HasPartyTexts() {
-    constexpr u32 PRE_GAME_WORLD = 1, NO_PARTY_TEXT_FLAGS = 0x80010;
+    constexpr u32 PRE_GAME_WORLD = 1, NO_PARTY_TEXT_FLAGS = MISSION_IS_ONE_PARTY | 0x10;
     const u32 type = MissionCliGetMapType();
     return MissionCliGetMap() == MISSION_MAP_OUTPOST && MissionCliGetMapWorld() != PRE_GAME_WORLD &&
            type != MISSION_TYPE_CAPITAL && type != MISSION_TYPE_TOWN &&

@@ -7,6 +7,7 @@
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/const/constcolor.h"
+#include "qv/const/constitem.h"
 #include "qv/const/constpregame.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlselection.h"
@@ -99,7 +100,7 @@ public:
         for (u32 i = 0; i < m_params.count; ++i) {
             const GrColorAdjustment tint = m_params.areGuildColors
                                                ? ConstColorGuildGetAdjust(ConstColorGuildUnpack(colors[i]))
-                                               : ConstItemColorGetShift(colors[i], ITEM_FLAG_DYEABLE);
+                                               : ConstItemColorGetShift(colors[i], ITEM_DYEABLE);
             CtlCall(Child(i), &CSwatch::SetTint, m_params.isFirstBlank && !i ? nullptr : &tint);
             CtlBtnSetChecked(Child(i), i == selectedIndex);
             if (!m_params.areGuildColors)

@@ -66,13 +66,12 @@ HGrTexture GetIconTexture(const GmItemImage & image) {
 }
 
 u32 GetRarityColor(u32 flags) {
-    constexpr u32 IS_UNCOMMON = 0x400000;
     constexpr u32 RED = 0xFFED1C24, GREEN = 0xFF00FF00, PURPLE = 0xFFAF78FF, GOLD = 0xFFFFD232;
     constexpr struct {
         u32 requiredFlags, color;
     } COLORS[] = {{ITEM_IS_PVP | ITEM_IS_PROTECTED, RED},
                   {ITEM_IS_PROTECTED, GREEN},
-                  {IS_UNCOMMON, PURPLE},
+                  {ITEM_IS_UNCOMMON, PURPLE},
                   {ITEM_IS_RARE, GOLD}};
     if (!PrefGetFlag(PREF_FLAG_BAGS_RARITY)) return UI_WHITE;
     for (const auto & rarity : COLORS)

@@ -49,13 +49,12 @@ const FilterIcon UPGRADE_ICONS[VN_UPGRADE_BTNS] = {
 
 const CodedChar * GetUpgradeTip(u32 itemType) {
     constexpr TextId TEXT_LINE{54505}, TEXT_TWO_LINES{54506};
-    constexpr u32 PREFIX = 0x10000, SUFFIX = 0x100000, INSCRIPTION = 0x4000000;
     // For armour (0), the suffix comes first.
-    TextId names[] = {GmItemTypeGetText(itemType, itemType ? PREFIX : SUFFIX),
-                      GmItemTypeGetText(itemType, itemType ? SUFFIX : PREFIX)};
-    if (itemType == ITEM_TYPE_ANY) names[0] = GmItemTypeGetText(itemType, INSCRIPTION);
+    TextId names[] = {GmItemTypeGetText(itemType, itemType ? PVP_PREFIX : PVP_SUFFIX),
+                      GmItemTypeGetText(itemType, itemType ? PVP_SUFFIX : PVP_PREFIX)};
+    if (itemType == ITEM_TYPE_ANY) names[0] = GmItemTypeGetText(itemType, PVP_INSCRIPTION);
     if (itemType == ITEM_TYPE_FOCUS)  // this button is also for shields
-        names[0] = std::exchange(names[1], GmItemTypeGetText(ITEM_TYPE_SHIELD, SUFFIX));
+        names[0] = std::exchange(names[1], GmItemTypeGetText(ITEM_TYPE_SHIELD, PVP_SUFFIX));
     const CodedChar * tip = nullptr;
     for (const TextId name : names) {
         if (name == TEXT_NONE) continue;

@@ -235,13 +235,12 @@ static bool IsInSealedDeck(u32 skill, u32 seed) {
 }
 
 bool GmSkillIsAvailable(u32 skill) {
-    constexpr u32 FORBIDS_LIMITED_SKILLS = 0x40000, ELITES_ALLOWED = 20;
+    constexpr u32 ELITES_ALLOWED = 20;
     const u32 mapId = MissionCliGetMapId();
     if (!skill || mapId >= MAP_COUNT) return true;
     const ConstSkill & skillData = ConstSkillGet(skill);
     const ConstMission & map = ConstMissionGet(mapId);
-    if (map.flags & FORBIDS_LIMITED_SKILLS &&
-        skillData.flags & (SKILL_MAX_THREE_PER_BAR | SKILL_NOT_FOR_HEROES))
+    if (map.flags & MISSION_IS_TEAM_MAP && skillData.flags & (SKILL_MAX_THREE_PER_BAR | SKILL_NOT_FOR_HEROES))
         return false;
     if (skillData.flags & SKILL_ELITE && map.type == MISSION_TYPE_ARENA && map.eliteRule != ELITES_ALLOWED)
         return false;

@@ -54,8 +54,7 @@ f32 GmTextDisplaySeconds(const char16_t * text) {
 // --- names of upgrade types ---------------------------------------------------------------------------
 
 TextId GmItemTypeGetText(u32 itemType, u32 flags) {
-    constexpr u32 IS_PREFIX = 0x10000, IS_SUFFIX = 0x100000, IS_INSCRIPTION = 0x4000000,
-                  ARMOUR_TYPE_BITS = 1u << UPGRADE_TARGET_ARMOUR | 1u << ITEM_TYPE_BOOTS |
+    constexpr u32 ARMOUR_TYPE_BITS = 1u << UPGRADE_TARGET_ARMOUR | 1u << ITEM_TYPE_BOOTS |
                                      1u << ITEM_TYPE_CHEST | 1u << ITEM_TYPE_GLOVES | 1u << ITEM_TYPE_HELM |
                                      1u << ITEM_TYPE_LEGS;
     constexpr TextId TEXT_INSCRIPTION{39906}, TEXT_ARMOUR_UPGRADE{8629}, TEXT_ARMOUR_PREFIX{53717};
@@ -72,16 +71,16 @@ TextId GmItemTypeGetText(u32 itemType, u32 flags) {
         u32 suffixText;
     } SUFFIX_ONLY_TEXTS[] = {{ITEM_TYPE_FOCUS, 39659}, {ITEM_TYPE_WAND, 39660}, {ITEM_TYPE_SHIELD, 39661}};
 
-    if (flags & IS_INSCRIPTION) return TEXT_INSCRIPTION;
+    if (flags & PVP_INSCRIPTION) return TEXT_INSCRIPTION;
     if (itemType < 32 && ARMOUR_TYPE_BITS >> itemType & 1)
-        return flags & IS_PREFIX ? TEXT_ARMOUR_PREFIX : TEXT_ARMOUR_UPGRADE;
+        return flags & PVP_PREFIX ? TEXT_ARMOUR_PREFIX : TEXT_ARMOUR_UPGRADE;
     for (const auto & row : WEAPON_UPGRADE_TEXTS)
         if (row.itemType == itemType)
-            return flags & IS_PREFIX   ? TextId{row.prefixText}
-                   : flags & IS_SUFFIX ? TextId{row.suffixText}
-                                       : TEXT_NONE;
+            return flags & PVP_PREFIX   ? TextId{row.prefixText}
+                   : flags & PVP_SUFFIX ? TextId{row.suffixText}
+                                        : TEXT_NONE;
     for (const auto & row : SUFFIX_ONLY_TEXTS)
-        if (row.itemType == itemType && flags & IS_SUFFIX) return TextId{row.suffixText};
+        if (row.itemType == itemType && flags & PVP_SUFFIX) return TextId{row.suffixText};
     return TEXT_NONE;
 }
 
