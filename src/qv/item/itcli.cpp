@@ -215,7 +215,7 @@ namespace {
 
 enum ItemModifierKind : u32 {
     MODIFIER_FORMULA_SCALE = 42,
-    MODIFIER_OWNED,
+    MODIFIER_CUSTOMIZED,
     MODIFIER_PVP_UNLOCK,         // a row of the PvP upgrades
     MODIFIER_UPGRADE_NAME,       // the number of the text
     MODIFIER_DAMAGE_KIND = 587,  // not part of the description
@@ -229,7 +229,7 @@ constexpr struct {
 } MODIFIER_TEXTS[] = {
     {1, TextId{26210}, false}, {2, TextId{26211}, true},  {3, TextId{26212}, false},
     {4, TextId{26213}, false}, {5, TextId{26214}, false}, {6, TextId{26215}, false},
-    {7, TextId{26216}, false}, {9, TextId{26224}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
+    {7, TextId{26216}, false}, {9, TextId{26224}, false}, {MODIFIER_CUSTOMIZED, TextId{26290}, false}};
 
 const CodedChar * FormatModifier(const ItemModifier & modifier) {
     constexpr u32 VALUE_BITS = 8, VALUE_MASK = 0xFF;
@@ -266,9 +266,9 @@ u32 ItemCliGetFormulaScale(u32 item) {
     return ItemCliGetFormula(item) == ITEM_NO_FORMULA ? 0
                                                       : ItemCliGetModifier(item, MODIFIER_FORMULA_SCALE, 1);
 }
-bool ItemCliHasDetailText(u32 item) { return ItemCliGetModifier(item, MODIFIER_OWNED, 0); }
+bool ItemCliIsCustomized(u32 item) { return ItemCliGetModifier(item, MODIFIER_CUSTOMIZED, 0); }
 bool ItemCliIsPlainSingle(u32 item) {
-    return ItemCliGetQuantity(item) <= 1 && !ItemCliGetMarkFlag(item) && !ItemCliHasDetailText(item);
+    return ItemCliGetQuantity(item) <= 1 && !ItemCliGetMarkFlag(item) && !ItemCliIsCustomized(item);
 }
 
 const CodedChar * ItemCliFormatQuantity(const CodedChar * name, u32 quantity) {

@@ -43,8 +43,8 @@ u32 ItemCliGetUnlockCost(u32 item);    // in reward points; 0: cannot be unlocke
 u32 ItemCliGetGrip(u32 item);
 u32 ItemCliGetDamageKind(u32 item);  // 14: none
 bool ItemCliGetMarkFlag(u32 item);
-bool ItemCliHasDetailText(u32 item);  // customized for its owner by a merchant
-bool ItemCliIsPlainSingle(u32 item);  // a single item, neither marked nor customized
+bool ItemCliIsCustomized(u32 item);   // for its owner, by a merchant
+bool ItemCliIsPlainSingle(u32 item);  // a single item, neither marked nor customised
 // For properties that only some kinds of items have.
 u32 ItemCliGetModifier(u32 item, u32 kind, u32 defaultValue);
 

@@ -50,7 +50,7 @@ u32 ItemCliGetEquipSetMask(u32 item) {
     return mask;
 }
 bool ItemCliNeedsConfirmation(u32 item) {
-    return ItemCliHasDetailText(item) || ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS ||
+    return ItemCliIsCustomized(item) || ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS ||
            ItemCliGetEquipSetMask(item) || ItemCliGetData(item).flags & (ITEM_IS_PROTECTED | ITEM_IS_RARE);
 }
 

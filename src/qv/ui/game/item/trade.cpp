@@ -333,7 +333,7 @@ void CTradeWindow::AcceptOrWarn() {
     const CodedChar * lists[2] = {};  // [isUnusual]: customized items, unusual items
     for (const TradeItem & offered : TradeCliGetPartnerOffer().items) {
         const bool isUnusual = ItemCliGetData(offered.item).flags & ITEM_NEEDS_TRADE_WARNING;
-        if (!isUnusual && !ItemCliHasDetailText(offered.item)) continue;  // Customized items have one.
+        if (!isUnusual && !ItemCliIsCustomized(offered.item)) continue;
         const CodedChar *& list = lists[isUnusual];
         const CodedChar * name = ItemCliGetName(offered.item);
         list = list ? TextConcat(TextAppend(list, TEXT_LINE_BREAK), name) : name;

@@ -30,9 +30,9 @@ private:
         VnGoodsTab::OnCreate(param);
     }
     VnGoods GetGoods(u32 item, u32) override {
-        // Items that are already customized have a detail text. They are listed, but refused.
+        // Items that are already customised are listed, but refused.
         const bool isCustomizable = ItemCliGetData(item).flags & ITEM_IS_WEAPON &&
-                                    (ItemCliHasDetailText(item) || ItemCliIsPlainSingle(item));
+                                    (ItemCliIsCustomized(item) || ItemCliIsPlainSingle(item));
         return {.item = isCustomizable ? item : 0, .price = m_price};
     }
     const CodedChar * GetRefusalText(u32 item, u32) override {

@@ -164,9 +164,9 @@ void CVnItem::ShowItem() {
                         GM_ITEM_IMAGE_NO_BACKGROUND | (isInUse ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
     CtlTextMlSetCodedText(Child(CHILD_NAME), name);
     if (Child(CHILD_TEXT)) UiCtlViewSetText(Child(CHILD_TEXT), text);
-    if (m_kind->parts & VN_ITEM_CUSTOMIZED) {  // Only customized items have a detail text.
-        CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? UI_GREY : UI_OFF_WHITE);
-        SetChildShown(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
+    if (m_kind->parts & VN_ITEM_CUSTOMIZED) {
+        CtlTextMlSetColor(Child(CHILD_NAME), ItemCliIsCustomized(m_goods.item) ? UI_GREY : UI_OFF_WHITE);
+        SetChildShown(CHILD_CUSTOMIZED, ItemCliIsCustomized(m_goods.item));
     }
     SetChildShown(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
     if (IsDetailsPane()) return;
