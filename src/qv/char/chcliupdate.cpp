@@ -26,13 +26,53 @@ static void PlayEmote(CharState & state, u32 agent, u32 sequence, u32 extraFlags
     }
 }
 
+// Attacks, defence, and the use of skills.
+static void OnFightUpdate(const CharUpdateMsg & update) {
+    const u32 agent = update.agent, other = update.otherAgent, value = update.value;
+    CharState & state = CharGetState();
+    const auto turnToTarget = [&] {  // the server turns all other characters.
+        if (agent == state.controlledAgent) CharMoveLookAt(other);
+    };
+    switch (update.kind) {
+    case CHAR_UPDATE_ATTACK:
+        turnToTarget();
+        AvCharAttack(agent, other);
+        break;
+    case CHAR_UPDATE_PENDING_ATTACK: AvCharSetPendingAttack(agent); break;
+    case CHAR_UPDATE_DEFENCE_RESULT: AvCharDefence(agent, other, value); break;
+    case CHAR_UPDATE_DAMAGE_SOURCE_SKILL:
+        state.nextDamageSkill = TOPIC_CHECK(value < SKILLS) ? value : 0;
+        break;
+    case CHAR_UPDATE_ATTACK_SKILL_IMPACT: AvCharSkillImpact(agent); break;
+    case CHAR_UPDATE_SKILL_REACTION: AvCharSkillReaction(agent); break;
+    case CHAR_UPDATE_SKILL_CANCEL:
+        AvCharStop(agent);
+        if (TOPIC_CHECK(value < SKILLS)) FrameBroadcast(SkillCanceled{agent, value});
+        break;
+    case CHAR_UPDATE_ATTACK_SKILL_STOP: AvCharStopFlash(agent); break;
+    case CHAR_UPDATE_ATTACK_SKILL_BEGIN:
+        if (!TOPIC_CHECK(value < SKILLS)) break;
+        turnToTarget();
+        AvCharSkillAttack(agent, other, value);
+        break;
+    case CHAR_UPDATE_INSTANT_SKILL:
+        if (TOPIC_CHECK(value < SKILLS)) FrameBroadcast(SkillUsed{agent, value});
+        break;
+    case CHAR_UPDATE_SKILL_IMPACT: AvCharSkillHit(agent); break;
+    case CHAR_UPDATE_SKILL_STOP: AvCharSkillEnd(agent); break;
+    case CHAR_UPDATE_SKILL_BEGIN:
+        if (!TOPIC_CHECK(value < SKILLS)) break;
+        turnToTarget();
+        AvCharSkillActivate(agent, other, value);
+        break;
+    default: TOPIC_CHECK(!"a known kind of update");
+    }
+}
+
 void CharOnUpdate(const CharUpdateMsg & update) {
     const u32 agent = update.agent, other = update.otherAgent, value = update.value;
     CharState & state = CharGetState();
     if (!TOPIC_CHECK(AreAgentIdsValid(agent, other))) return;
-    const auto turnToTarget = [&] {  // the server turns all other characters.
-        if (agent == state.controlledAgent) CharMoveLookAt(other);
-    };
     switch (update.kind) {
     case CHAR_UPDATE_APPEARANCE:
     case CHAR_UPDATE_CLOTHES:
@@ -40,22 +80,14 @@ void CharOnUpdate(const CharUpdateMsg & update) {
     case CHAR_UPDATE_IMPACT: AvCharImpact(agent); break;
     case CHAR_UPDATE_REACTION: AvCharReaction(agent); break;
     case CHAR_UPDATE_ACTION_STOP: AvCharStop(agent); break;
-    case CHAR_UPDATE_ATTACK:
-        turnToTarget();
-        AvCharAttack(agent, other);
-        break;
     case CHAR_UPDATE_AURA:
         if (TOPIC_CHECK(value < CONST_AURAS)) AvCharAura(agent, value, true);
         break;
     case CHAR_UPDATE_AURA_END: AvCharAura(agent, value, false); break;
     case CHAR_UPDATE_PULSE: AvCharPulse(agent); break;
-    case CHAR_UPDATE_DAMAGE_SOURCE_SKILL:
-        state.nextDamageSkill = TOPIC_CHECK(value < SKILLS) ? value : 0;
-        break;
     case CHAR_UPDATE_MARKER: AvCharSetMarker(agent, value); break;
     case CHAR_UPDATE_MARKER_END: AvCharClearMarker(agent); break;
     case CHAR_UPDATE_BIND_COMPOSITE: AvCharBindComposite(agent); break;
-    case CHAR_UPDATE_PENDING_ATTACK: AvCharSetPendingAttack(agent); break;
     case CHAR_UPDATE_BEAM_EFFECT: AvCharEffectGhost(agent, other, value); break;
     case CHAR_UPDATE_EFFECT: AvCharEffectGhost(agent, agent, value); break;
     case CHAR_UPDATE_EMOTE: PlayEmote(state, agent, value, 0); break;
@@ -81,33 +113,10 @@ void CharOnUpdate(const CharUpdateMsg & update) {
     case CHAR_UPDATE_LEVEL_UP:
         if (TOPIC_CHECK(value < AV_LEVEL_UNKNOWN)) AvCharLevelUp(agent, value);
         break;
-    case CHAR_UPDATE_DEFENCE_RESULT: AvCharDefence(agent, other, value); break;
     case CHAR_UPDATE_PICK_UP: AvCharPickUp(agent); break;
     case CHAR_UPDATE_MAX_ENERGY: AvCharStatMax(agent, AV_STAT_ENERGY, value); break;
     case CHAR_UPDATE_MAX_HEALTH: AvCharStatMax(agent, AV_STAT_HEALTH, value); break;
-    case CHAR_UPDATE_ATTACK_SKILL_IMPACT: AvCharSkillImpact(agent); break;
-    case CHAR_UPDATE_SKILL_REACTION: AvCharSkillReaction(agent); break;
-    case CHAR_UPDATE_SKILL_CANCEL:
-        AvCharStop(agent);
-        if (TOPIC_CHECK(value < SKILLS)) FrameBroadcast(SkillCanceled{agent, value});
-        break;
-    case CHAR_UPDATE_ATTACK_SKILL_STOP: AvCharStopFlash(agent); break;
-    case CHAR_UPDATE_ATTACK_SKILL_BEGIN:
-        if (!TOPIC_CHECK(value < SKILLS)) break;
-        turnToTarget();
-        AvCharSkillAttack(agent, other, value);
-        break;
-    case CHAR_UPDATE_INSTANT_SKILL:
-        if (TOPIC_CHECK(value < SKILLS)) FrameBroadcast(SkillUsed{agent, value});
-        break;
     case CHAR_UPDATE_NUMBER: AvCharSecondValue(agent, value); break;
-    case CHAR_UPDATE_SKILL_IMPACT: AvCharSkillHit(agent); break;
-    case CHAR_UPDATE_SKILL_STOP: AvCharSkillEnd(agent); break;
-    case CHAR_UPDATE_SKILL_BEGIN:
-        if (!TOPIC_CHECK(value < SKILLS)) break;
-        turnToTarget();
-        AvCharSkillActivate(agent, other, value);
-        break;
     case CHAR_UPDATE_TEAM_COLOR: AvCharSetTeamColor(agent, value); break;
     case CHAR_UPDATE_STANCE: AvCharSetStance(agent, value); break;
     case CHAR_UPDATE_TRANSFORM: AvCharTransform(agent, value); break;
@@ -116,7 +125,7 @@ void CharOnUpdate(const CharUpdateMsg & update) {
         if (TOPIC_CHECK(value <= 3)) AvCharSetCombo(agent, value);
         break;
     case CHAR_UPDATE_COLORS: AvCharEnableColors(agent, value); break;
-    default: TOPIC_CHECK(!"a known kind of update");
+    default: OnFightUpdate(update);
     }
 }
 
