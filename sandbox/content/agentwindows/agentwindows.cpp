@@ -68,9 +68,8 @@ enum Direction {
 };
 
 void PaintChevrons(const Brush & brush, Direction direction, const Gradient & gradient) {  // two chevrons
-    const bool isUp = direction == UPWARDS;
     for (const f64 y : {20.0, 32.0}) {
-        const f64 tip = isUp ? y : y + 12, ends = isUp ? y + 12 : y;
+        const f64 tip = direction == UPWARDS ? y : y + 12, ends = direction == UPWARDS ? y + 12 : y;
         brush.FillPolygon({{12, ends}, {28, tip}, {44, ends}, {44, ends + 7}, {28, tip + 7}, {12, ends + 7}},
                           gradient);
     }

@@ -48,13 +48,12 @@ enum TabSide {
 // A leather tab with an icon, which sticks out of the book.
 void PaintTab(const Brush & brush, u32 state, TabSide side,
               const std::function<void(const Point &, const Gradient &)> & paintIcon) {
-    const bool isRight = side == RIGHT_TAB;
-    const Box tab = {isRight ? 0.0 : 8.0, 3, 55, 29};
+    const Box tab = {side == RIGHT_TAB ? 0.0 : 8.0, 3, 55, 29};
     const Gradient face = state == BOOK_BUTTON_PRESSED ? Gradient{Hex(0x3A2412), Hex(0x5A3A1F)} : LEATHER;
     brush.Shadow(tab, 3, 0.5, 6);
     brush.FillRect(tab, face, 6);
     brush.StrokeRect(tab, state == BOOK_BUTTON_HOVERED ? GOLD_RIM : LEATHER_RIM, 6, 1.5);
-    paintIcon({isRight ? 34.0 : 30.0, 17.5},
+    paintIcon({side == RIGHT_TAB ? 34.0 : 30.0, 17.5},
               state == BOOK_BUTTON_HOVERED ? Gradient{Hex(0xFFF1CC)} : Gradient{GOLD});
 }
 
@@ -90,11 +89,10 @@ enum PageSide {
 };
 
 void PaintFold(const Brush & brush, PageSide side) {  // shaded towards one side
-    const bool isLeft = side == LEFT_PAGE;
     for (f64 x = 0; x < 128; ++x) {
-        const f32 distance = static_cast<f32>(isLeft ? x : 127 - x) / 128;
+        const f32 distance = static_cast<f32>(side == LEFT_PAGE ? x : 127 - x) / 128;
         const f32 brightness = SmoothStep(0.02f, 0.10f, distance) * SmoothStep(0.30f, 0.10f, distance);
-        brush.FillRect({x, 0, 1, 512}, brightness > 0.05f && isLeft
+        brush.FillRect({x, 0, 1, 512}, brightness > 0.05f && side == LEFT_PAGE
                                            ? Fade(WHITE, 0.22f * brightness)
                                            : Fade(BLACK, 0.5f * (1 - distance) * (1 - distance)));
     }

@@ -224,10 +224,10 @@ Color House::DoorTexel(f32 u, f32 v) const {
 }
 
 Image House::PaintOpenings(OpeningLayer layer) const {
-    const bool isGlow = layer == GLOW_LAYER;
     return ImagePaint(256, 256, [=, this](f32 u, f32 v) {
-        if (u > 0.5f) return WindowTexel(2 * u - 1, v < 0.5f ? 2 * v : 2 * v - 1, v > 0.5f, isGlow);
-        return isGlow ? Color{0, 0, 0} : DoorTexel(2 * u, v);
+        if (u > 0.5f)
+            return WindowTexel(2 * u - 1, v < 0.5f ? 2 * v : 2 * v - 1, v > 0.5f, layer == GLOW_LAYER);
+        return layer == GLOW_LAYER ? Color{0, 0, 0} : DoorTexel(2 * u, v);
     });
 }
 

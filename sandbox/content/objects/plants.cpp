@@ -115,11 +115,11 @@ enum InnerTwigs {
     INNER_TWIGS_UPRIGHT
 };
 void AddInnerTwigs(Mesh * twigs, std::span<const CrownSphere> spheres, InnerTwigs direction) {
-    const bool isUpright = direction == INNER_TWIGS_UPRIGHT;
     for (u32 i = 0; i < spheres.size(); ++i) {
-        const f32 angle = HashFraction(i, isUpright, 17) * TWO_PI, halfSize = spheres[i].radii.x * 1.1f;
+        const f32 angle = HashFraction(i, direction, 17) * TWO_PI, halfSize = spheres[i].radii.x * 1.1f;
         const Coord3f side = {std::sin(angle), std::cos(angle), 0},
-                      down = isUpright ? Coord3f{0, 0, 1} : Coord3f{-side.y, side.x, 0.25f};
+                      down = direction == INNER_TWIGS_UPRIGHT ? Coord3f{0, 0, 1}
+                                                              : Coord3f{-side.y, side.x, 0.25f};
         Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) {
             return spheres[i].centre + side * ((u * 2 - 1) * halfSize) + down * ((v * 2 - 1) * halfSize);
         });

@@ -232,9 +232,8 @@ public:
     SequenceMaker(Sex sex, std::vector<Sequence> * sequences) : m_sex(sex), m_sequences(*sequences) {}
 
     Sequence & Add(u32 id, f32 seconds, Repetition repetition, const std::vector<Key> & keys) {
-        const bool isLoop = repetition == LOOP;
         m_sequences.push_back(SampleSequence(id, seconds, RIGS[m_sex], [&](f32 t) {
-            return InterpolatePose(keys, seconds, repetition, isLoop ? std::fmod(t, seconds) : t);
+            return InterpolatePose(keys, seconds, repetition, repetition == LOOP ? std::fmod(t, seconds) : t);
         }));
         return m_sequences.back();
     }

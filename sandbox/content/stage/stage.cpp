@@ -68,14 +68,13 @@ enum Symmetry {
 
 Mesh MakeSolidMesh(const SdfModel & solid, const MeshBounds & bounds, f32 cellSize, u32 maxTriangles,
                    u32 width, u32 height, const Painter & paint, Symmetry symmetry = ASYMMETRIC) {
-    const bool isMirrored = symmetry == MIRRORED;
-    TriangleMesh triangleMesh = TriangleMeshMake(solid, bounds, cellSize,
-                                                 isMirrored ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
-                                                            : std::vector<MeshClipPlane>{});
+    TriangleMesh triangleMesh = TriangleMeshMake(
+        solid, bounds, cellSize,
+        symmetry == MIRRORED ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE} : std::vector<MeshClipPlane>{});
     TriangleMeshSimplify(&triangleMesh, maxTriangles, [](const Coord3f &) { return 1.0f; });
     MeshParams params = {};
     params.model = &solid, params.width = width, params.height = height, params.painter = paint,
-    params.isMirrored = isMirrored;
+    params.isMirrored = symmetry == MIRRORED;
     params.normalStep = cellSize * 0.35f, params.occlusionRange = cellSize * 5;
     return MeshMake(triangleMesh, params);
 }

@@ -224,15 +224,14 @@ enum InvitationReply {
     ACCEPT
 };
 static void ReplyToInvitation(GamePlayer & player, u32 transaction, u32 invitationId, InvitationReply reply) {
-    const bool isAccepted = reply == ACCEPT;
     GameGuild * const ownGuild = GameFindGuild(player);
     if (player.simulatedError) return SendResult(player, transaction, GUILD_RESULT_NO_INVITATION);
     for (const GameAllianceInvitation & invitation :
          ownGuild ? std::vector(ownGuild->allianceInvitations) : std::vector<GameAllianceInvitation>())
         if (invitation.id == invitationId)
             return SendResult(player, transaction,
-                              ReplyToAllianceInvitation(player, *ownGuild, invitation, isAccepted));
-    SendResult(player, transaction, ReplyToGuildInvitation(player, invitationId, isAccepted));
+                              ReplyToAllianceInvitation(player, *ownGuild, invitation, reply == ACCEPT));
+    SendResult(player, transaction, ReplyToGuildInvitation(player, invitationId, reply == ACCEPT));
 }
 static void OnAccept(GamePlayer & player, const GuildAcceptRequest & request) {
     ReplyToInvitation(player, request.transaction, request.index, ACCEPT);

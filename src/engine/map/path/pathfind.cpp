@@ -29,10 +29,11 @@ static Segment GetSharedEdge(const PathTrapezoid & from, const PathTrapezoid & t
 
 // Common part of two walls with a portal between them, from top to bottom.
 static Segment GetSharedWall(const PathTrapezoid & from, const PathTrapezoid & to, PathWall wall) {
-    const Coord2f fromTop = {wall == PATH_LEFT ? from.topLeft : from.topRight, from.top};
-    const Coord2f fromBottom = {wall == PATH_LEFT ? from.bottomLeft : from.bottomRight, from.bottom};
-    const Coord2f toTop = {wall == PATH_LEFT ? to.topRight : to.topLeft, to.top};
-    const Coord2f toBottom = {wall == PATH_LEFT ? to.bottomRight : to.bottomLeft, to.bottom};
+    const bool isLeft = wall == PATH_LEFT;
+    const Coord2f fromTop = {isLeft ? from.topLeft : from.topRight, from.top};
+    const Coord2f fromBottom = {isLeft ? from.bottomLeft : from.bottomRight, from.bottom};
+    const Coord2f toTop = {isLeft ? to.topRight : to.topLeft, to.top};
+    const Coord2f toBottom = {isLeft ? to.bottomRight : to.bottomLeft, to.bottom};
     return {to.top <= from.top ? toTop : fromTop, from.bottom <= to.bottom ? toBottom : fromBottom};
 }
 
