@@ -40,7 +40,7 @@ static constexpr ClassData CLASS_DATA[CLASSES] = {
     {u"Merchant", PROFESSION_LAMPBEARER, 1, 0, 10, 1, 235},
     {u"Marsh Wolf", PROFESSION_NONE, 0, CREATURE_WOLF, 1, 0.85f, 250, 4, 7, 0.5f},
     {u"Loom Spider", PROFESSION_NONE, 0, CREATURE_SPIDER, 2, 1, 200, 4, 8, 0.5f, 8},
-    {u"Bog Brute", PROFESSION_NONE, 0, MONSTER_BRUTE, 4, 1, 180, 7, 14, 1},
+    {u"Bog Brute", PROFESSION_NONE, 0, MONSTER_BRUTE, 4, 1.4f, 180, 7, 14, 1},
     {u"Bone Sentry", PROFESSION_NONE, 0, MONSTER_SKELETON, 3, 1, 200, 4, 8, 0.5f, 92},
     {u"Guard", PROFESSION_SHIELDSWORN, 1, 0, 15, 1, 235},
     {u"Hound", PROFESSION_NONE, 0, CREATURE_HOUND, 1, 0.58f, 250, 4, 7, 0.5f},
