@@ -87,7 +87,7 @@ static f32 DistanceToEye(const Coord3f & p) {
     if (std::fabs(p.x) <= 1.7f) return 1000;
     return std::hypot((p.y - 40.1f) * 0.8f, -p.z - 51.3f + (p.y - 40.1f) * 0.35f);
 }
-constexpr f32 PUPIL_RADIUS = 0.26f, IRIS_RADIUS = 0.6f;
+constexpr f32 PUPIL_RADIUS = 0.2f, IRIS_RADIUS = 0.48f;
 
 bool WolfIsIris(const Coord3f & p) {
     return DistanceToEye(p) >= PUPIL_RADIUS && DistanceToEye(p) < IRIS_RADIUS;
@@ -97,7 +97,7 @@ void WolfPaintFace(const Coord3f & p, const Color & iris, Color * color) {
               mouth = SmoothBand(-p.z, 46.0f, 46.5f, 0.15f) * SmoothStep(37, 39, p.y),
               eyeDistance = DistanceToEye(p);
     *color = Mix(*color, {0.07f, 0.06f, 0.06f}, std::max(nose, mouth));
-    *color = Mix(*color, {0.05f, 0.04f, 0.04f}, SmoothStep(1.0f, 0.75f, eyeDistance));
+    *color = Mix(*color, {0.05f, 0.04f, 0.04f}, SmoothStep(1.0f, 0.5f, eyeDistance));
     if (eyeDistance < IRIS_RADIUS) *color = eyeDistance < PUPIL_RADIUS ? Color{0.03f, 0.03f, 0.03f} : iris;
 }
 
@@ -190,14 +190,15 @@ LayerColors PaintPelt(const Pelt & pelt, const SurfacePoint & point) {
     return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), overlay};
 }
 
-// Tufts of fur on the back, the mane, the tail and the cheeks.
+// Tufts of fur, except on the belly and the lower legs, and teeth.
 Mesh MakeTufts(const SdfModel & wolf, const Pelt & pelt, const Mesh & coat) {
-    constexpr u32 COLORS = 8;
+    constexpr u32 COLORS = 7, TEETH = COLORS;
     std::vector<Color> colors;  // from back to belly, as the coat at the tuft's position
     for (u32 i = 0; i < COLORS; ++i) {
         const f32 downwards = -1 + 2 * static_cast<f32>(i) / (COLORS - 1);
         colors.push_back(pelt.ColorAt(downwards) * (0.94f - 0.1f * SmoothStep(-0.2f, 0.8f, downwards)));
     }
+    colors.push_back({0.80f, 0.74f, 0.60f});
     const auto colorAt = [](f32 downwards) {
         return static_cast<u32>(std::lround((Clamp(downwards, -1, 1) + 1) / 2 * (COLORS - 1)));
     };
@@ -207,6 +208,7 @@ Mesh MakeTufts(const SdfModel & wolf, const Pelt & pelt, const Mesh & coat) {
         const i32 tuftsPerSide = mane > 0.4f ? 4 : 2;
         for (i32 i = -tuftsPerSide; i <= tuftsPerSide; ++i) {
             const f32 angle = (static_cast<f32>(i) + (row % 2 ? 0.5f : 0.0f)) * 0.58f;
+            if (std::fabs(angle) > 2) continue;  // on the legs
             fur.AddTuft({ZUp(0, y, 37.5f + 9 * SmoothStep(16, 33, y)),
                          {std::sin(angle), 0, -std::cos(angle)},
                          ZUp(0, -1, -0.25f - 0.5f * std::fabs(std::sin(angle))),
@@ -223,12 +225,28 @@ Mesh MakeTufts(const SdfModel & wolf, const Pelt & pelt, const Mesh & coat) {
                      VEC_RIGHT * std::sin(angle) + up * std::cos(angle), tailDirection, 7, 0.2f,
                      colorAt(-0.4f * std::cos(angle))});
     }
-    for (const f32 side : {1.0f, -1.0f})  // cheeks
-        for (u32 i = 0; i < 3; ++i) {
+    for (const f32 side : {1.0f, -1.0f}) {
+        for (u32 i = 0; i < 3; ++i) {  // cheeks
             const f32 index = static_cast<f32>(i);
             fur.AddTuft({ZUp(0, 35 - index * 1.3f, 49 - index * 1.6f), Normalize({side, 0.1f, 0.2f}),
                          ZUp(0, -1, -0.7f), 5.5f, 0.2f, colorAt(0.2f)});
         }
+        for (u32 i = 0; i < 12; ++i) {  // thighs
+            const f32 row = static_cast<f32>(i / 4), column = static_cast<f32>(i % 4);
+            fur.AddTuft({ZUp(side * 2, -24 + 4 * column + row, 37 - 5 * row),
+                         {side, 0, 0},
+                         ZUp(0, -0.7f, -1),
+                         6.5f,
+                         0.08f,
+                         colorAt(0.1f)});
+        }
+        for (u32 i = 0; i < 5; ++i) {  // teeth, which the closed mouth hides
+            const f32 y = 40 + 1.6f * static_cast<f32>(i), length = i == 4 ? 2.6f : 1.4f;
+            fur.AddTuft({ZUp(0, y, 46.9f), {side, 0, 0}, ZUp(0, 0, -1), length, -0.2f, TEETH, 0.4f});
+            fur.AddTuft(
+                {ZUp(0, y + 0.8f, 45.4f), {side, 0, 0}, ZUp(0, 0, 1), length * 0.8f, -0.2f, TEETH, 0.4f});
+        }
+    }
     return fur.mesh;
 }
 
@@ -393,9 +411,9 @@ std::vector<Sequence> MakeSequences() {
 void WriteWolfBody(u32 fileId, const SdfModel & body, const Painter & painter,
                    const std::function<Mesh(const Mesh & coat)> & makeTufts) {
     TriangleMesh triangleMesh =
-        TriangleMeshMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {MESH_MIRROR_PLANE});
+        TriangleMeshMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.55f, {MESH_MIRROR_PLANE});
     const auto detailAt = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
-    TriangleMeshSimplify(&triangleMesh, 620, detailAt);
+    TriangleMeshSimplify(&triangleMesh, 1000, detailAt);
     u8 mirrorBones[32];
     for (u8 i = 0; i < 32; ++i) mirrorBones[i] = i < WOLF_BONES ? MirrorBone(i) : i;
     MeshParams params = {};
