@@ -14,5 +14,5 @@ void CreatureAddSounds(ModelFile * model, u32 voiceIndex) {
 
 void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    WriteWolfModels(), WriteSpiderModels(), WriteHoundModel();
+    WriteWolfModels(), WriteSpiderModels(), WriteHoundModel(), WriteBoarModel();
 }

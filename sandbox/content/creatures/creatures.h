@@ -5,6 +5,7 @@
 void WriteWolfModels();
 void WriteSpiderModels();
 void WriteHoundModel();
+void WriteBoarModel();
 
 // Adds footsteps and cries.
 void CreatureAddSounds(ModelFile * model, u32 voiceIndex);

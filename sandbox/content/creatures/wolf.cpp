@@ -409,7 +409,7 @@ std::vector<Sequence> MakeSequences() {
 }  // namespace
 
 void WriteWolfBody(u32 fileId, const SdfModel & body, const Painter & painter,
-                   const std::function<Mesh(const Mesh & coat)> & makeTufts) {
+                   const std::function<Mesh(const Mesh & coat)> & makeTufts, u32 voiceIndex) {
     TriangleMesh triangleMesh =
         TriangleMeshMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.55f, {MESH_MIRROR_PLANE});
     const auto detailAt = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
@@ -438,7 +438,7 @@ void WriteWolfBody(u32 fileId, const SdfModel & body, const Painter & painter,
     model.AddAttachPoint(AV_ATTACH_FOOT_RIGHT, FORE_R + 2, PAWS[0]),
         model.AddAttachPoint(AV_ATTACH_FOOT_LEFT, FORE_L + 2, PAWS[1]);
     for (const f32 x : {2.0f, -2.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, JAW, ZUp(x, 47, 46));
-    CreatureAddSounds(&model, 0);
+    CreatureAddSounds(&model, voiceIndex);
     SequencesWrite(MakeSequences(), &model.file);
     model.Write();
 }

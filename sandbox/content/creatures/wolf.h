@@ -1,4 +1,4 @@
-// wolf.h - bones, animations and body parts shared by wolves and hounds.
+// wolf.h - bones, animations and body parts shared by wolves, hounds and boars.
 #pragma once
 #include "sandbox/builder/model/mesh.h"
 
@@ -29,4 +29,4 @@ bool WolfIsIris(const Coord3f & p);
 
 // makeTufts: creates fur that stands out; optional
 void WriteWolfBody(u32 fileId, const SdfModel & body, const Painter & paint,
-                   const std::function<Mesh(const Mesh & bodyMesh)> & makeTufts = {});
+                   const std::function<Mesh(const Mesh & bodyMesh)> & makeTufts = {}, u32 voiceIndex = 0);

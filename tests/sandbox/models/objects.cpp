@@ -10,8 +10,8 @@ class ObjectModelTest : public ContactSheetTest {
 protected:
     ObjectModelTest() : ContactSheetTest({200, 200}) {}
 
-    static constexpr u32 MONSTERS[] = {CREATURE_WOLF, CREATURE_SPIDER, CREATURE_HOUND, MONSTER_BRUTE,
-                                       MONSTER_SKELETON};
+    static constexpr u32 MONSTERS[] = {CREATURE_WOLF, CREATURE_SPIDER, CREATURE_HOUND,
+                                       CREATURE_BOAR, MONSTER_BRUTE,   MONSTER_SKELETON};
     static constexpr u32 EFFECTS[] = {
         AV_FILE_HIT,           AV_FILE_HIT_PARRIED,   AV_FILE_HIT_HEAVY,   AV_FILE_DAMAGE,
         AV_FILE_HEAL,          AV_FILE_LEVEL_UP,      AV_FILE_INTERRUPT,   AV_FILE_DROP_GLOW,

@@ -26,16 +26,17 @@ constexpr f32 GROUP_DISTANCE = 1250;
 // The level increases with the distance.
 constexpr Coord2f ARRIVAL_POINT = {0, -8500};
 
-// Gannet Moor, and areas with the same map: wolves and spiders near the road, skeletons and brutes beyond the river.
+// Gannet Moor, and areas with the same map: animals near the road, skeletons and brutes beyond the river.
 constexpr MonsterGroup MOOR_FIRST[] = {{CLASS_WOLF}, {CLASS_RED_WOLF}},
-                       MOOR_NEAR[] = {{CLASS_RED_WOLF, CLASS_RED_WOLF},
+                       MOOR_NEAR[] = {{CLASS_BOAR},
                                       {CLASS_SPIDER, CLASS_PALE_SPIDER},
                                       {CLASS_DARK_WOLF, CLASS_WOLF, CLASS_WOLF},
                                       {CLASS_PALE_SPIDER, CLASS_PALE_SPIDER}},
                        MOOR_FAR[] = {{CLASS_DARK_WOLF, CLASS_WOLF, CLASS_WOLF, CLASS_RED_WOLF},
                                      {CLASS_SKELETON, CLASS_SKELETON, CLASS_SKELETON},
                                      {CLASS_BLUE_SPIDER, CLASS_SPIDER, CLASS_SPIDER},
-                                     {CLASS_BRUTE, CLASS_BRUTE}};
+                                     {CLASS_BRUTE, CLASS_BRUTE},
+                                     {CLASS_BOAR, CLASS_BOAR}};
 constexpr SpawnArea MOOR[] = {{ARRIVAL_POINT, 950, 2500, 10, SOLITARY_DISTANCE, 0, 0, MOOR_FIRST},
                               {ARRIVAL_POINT, 3000, 6200, 9, GROUP_DISTANCE, 0, 5, MOOR_NEAR},
                               {ARRIVAL_POINT, 7000, 15000, 12, GROUP_DISTANCE, 8, 3, MOOR_FAR}};
@@ -43,9 +44,11 @@ constexpr SpawnArea MOOR[] = {{ARRIVAL_POINT, 950, 2500, 10, SOLITARY_DISTANCE, 
 // Humming Downs: skeletons guard the stone circles, spiders live in the groves, and brutes in the north.
 constexpr MonsterGroup DOWNS_DEAD[] = {{CLASS_SKELETON, CLASS_SKELETON, CLASS_SKELETON}},
                        DOWNS_FIRST[] = {{CLASS_RED_WOLF}, {CLASS_PALE_SPIDER}},
-                       DOWNS_NEAR[] = {{CLASS_SPIDER, CLASS_PALE_SPIDER},
+                       DOWNS_NEAR[] = {{CLASS_BOAR},
+                                       {CLASS_SPIDER, CLASS_PALE_SPIDER},
                                        {CLASS_RED_WOLF, CLASS_RED_WOLF, CLASS_RED_WOLF}},
                        DOWNS_FAR[] = {{CLASS_BRUTE, CLASS_BRUTE},
+                                      {CLASS_BOAR, CLASS_BOAR},
                                       {CLASS_BLUE_SPIDER, CLASS_BLUE_SPIDER, CLASS_SPIDER},
                                       {CLASS_DARK_WOLF, CLASS_DARK_WOLF, CLASS_RED_WOLF, CLASS_RED_WOLF}};
 constexpr SpawnArea DOWNS[] = {{{900, -3300}, 0, 0, 1, GROUP_DISTANCE, 3, 0, DOWNS_DEAD},
@@ -62,7 +65,8 @@ constexpr MonsterGroup FELLS_FIRST_DEAD[] = {{CLASS_SKELETON}},
                        FELLS_FIRST[] = {{CLASS_WOLF}, {CLASS_SPIDER}},
                        FELLS_STONES[] = {{CLASS_SPIDER, CLASS_BLUE_SPIDER},
                                          {CLASS_WOLF, CLASS_WOLF, CLASS_WOLF},
-                                         {CLASS_BRUTE}},
+                                         {CLASS_BRUTE},
+                                         {CLASS_BOAR, CLASS_BOAR}},
                        FELLS_HEIGHTS[] = {{CLASS_BRUTE, CLASS_BRUTE},
                                           {CLASS_DARK_WOLF, CLASS_DARK_WOLF, CLASS_DARK_WOLF},
                                           {CLASS_SKELETON, CLASS_SKELETON, CLASS_SKELETON}};

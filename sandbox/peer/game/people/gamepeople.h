@@ -17,6 +17,7 @@ enum GameClass : u32 {
     CLASS_RED_WOLF,
     CLASS_BLUE_SPIDER,
     CLASS_PALE_SPIDER,
+    CLASS_BOAR,
     CLASSES,
 };
 GameClass GameGetSpecies(u32 npcClass);  // CLASS_WOLF for all wolves, CLASS_SPIDER for all spiders
