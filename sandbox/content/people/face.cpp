@@ -227,8 +227,9 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
             skin *= 1 - 0.25f * SmoothStep(0.07f, 0.02f, std::fabs(fromEyeZ - upperLidZ - 0.26f)) *
                             SmoothStep(1.2f, 0.9f, std::fabs(cornerFraction));
         }
-        skin *= 1 - 0.28f * SmoothStep(0.3f, 0.05f, std::fabs(p.z - BrowHeightAt(x, softness))) *
-                        SmoothStep(0.4f, 0.8f, x) * SmoothStep(2.4f, 1.9f, x);  // below the brows
+        blend({0.27f, 0.17f, 0.12f},
+              0.5f * SmoothStep(0.3f, 0.02f, std::fabs(p.z - BrowHeightAt(x, softness))) *
+                  SmoothStep(0.4f, 0.8f, x) * SmoothStep(2.4f, 1.9f, x));  // below the brows
         // Nostrils
         blend({0.14f, 0.06f, 0.05f},
               0.8f *
@@ -238,7 +239,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
     }
     const f32 shade = Clamp(1 - light);  // warm, because grey shadows also look like bruises
     Color base = BodySkinColor(skin);
-    base.g *= (1 - 0.06f * blush) * (1 - 0.22f * shade), base.b *= (1 - 0.05f * blush) * (1 - 0.36f * shade);
+    base.g *= (1 - 0.08f * blush) * (1 - 0.22f * shade), base.b *= (1 - 0.09f * blush) * (1 - 0.36f * shade);
     return {base, overlay};
 }
 
@@ -321,16 +322,16 @@ static Mesh BrowsMake(Sex sex, const Face & faceParams, const SdfModel & face) {
         std::fill(vertex.bones, vertex.bones + 4, u8{BONE_HEAD});
     }
     brows.baseImage = ImagePaint(
-        128, 64,
+        256, 128,
         [&](f32 u, f32 v) {
             const f32 x = u * (OUTER_X - INNER_X), height = HALF_HEIGHT * (1 - 2 * v);
             const f32 angle = Mix(0.8f, 0.1f, u);  // steeper at the nose
             const f32 across = height * std::cos(angle) - x * std::sin(angle),
-                      strand = Noise({across * 22, x * 2.5f, 0});
+                      strand = Noise({across * 26, x * 2.5f, 0});
             const f32 thickness = (0.21f - 0.14f * u) * (0.4f + 0.6f * faceParams.browWidth) *
                                   (1 - 0.3f * softness) * SmoothStep(0, 0.25f, u) * SmoothStep(1, 0.8f, u);
-            Color color = HairColor(0.42f + 0.4f * strand);
-            if (std::fabs(height) > thickness * (0.65f + 0.7f * strand)) color.a = HAIR_MIN_ALPHA;
+            Color color = HairColor(0.55f + 0.4f * strand);
+            if (std::fabs(height) > thickness * 2.2f * (strand - 0.2f)) color.a = HAIR_MIN_ALPHA;
             return color;
         },
         IMAGE_NOT_DITHERED);

@@ -90,6 +90,7 @@ private:
     bool HasHangingHair() const { return m_style.isHanging; }
     void AddHangingParts();
     f32 StrandNoise(const Coord3f & position, f32 fine) const;  // 0 to 1, constant along each strand
+    f32 EdgeRaggedness(const Coord3f & position) const;         // how much the lengths of strands differ
     f32 CoordAcrossStrands(const Coord3f & position) const;
     f32 CoordAlongStrands(const Coord3f & position) const;
     f32 RingletBrightness(const Coord3f & position) const;  // 0 between ringlets, 1 where one faces the light
@@ -246,6 +247,11 @@ f32 Hair::StrandNoise(const Coord3f & position, f32 fine) const {
     return Noise({CoordAcrossStrands(position) * fine, CoordAlongStrands(position) * strandsPerUnit,
                   fine + 7.0f * static_cast<f32>(m_cut)});
 }
+// Loose strands hang over the forehead, unless they run along the hairline.
+f32 Hair::EdgeRaggedness(const Coord3f & position) const {
+    return Mix(0.35f, 1.3f,
+               HasHangingHair() || m_cut == CREST ? 0 : SmoothStep(4.5f, 6.5f, m_head.Height(position)));
+}
 f32 Hair::RingletBrightness(const Coord3f & position) const {
     if (m_style.ringlets <= 0) return 0.6f;
     const f32 along = CoordAlongStrands(position) / m_style.ringlets;
@@ -265,7 +271,7 @@ Mesh Hair::Make() {
                                                    : std::vector<MeshClipPlane>{});
     // Skips transparent texels; their neighbours would be visible as specks.
     TriangleMeshRemoveHidden(&surface, [&](const Coord3f & p) {
-        return m_face.Distance(p) < 0 || DistanceFromEdge(p) < -0.3f ||
+        return m_face.Distance(p) < 0 || DistanceFromEdge(p) < -0.15f - 0.4f * EdgeRaggedness(p) ||
                (HasHangingHair() && m_head.Height(p) - m_style.nape < -1.1f);
     });
     TriangleMeshSimplify(&surface, isEven ? m_style.triangles : m_style.triangles * 2,
@@ -277,6 +283,9 @@ Mesh Hair::Make() {
     params.model = &m_hair, params.boneModel = &boneModel, params.mirrorBones = MIRROR_BONES,
     params.isMirrored = isEven;
     params.width = 512, params.height = isEven ? 256 : 512;
+    params.texelDensity = [this](const Coord3f & p) {  // single strands at the hairline
+        return std::fabs(DistanceFromEdge(p)) < 1 ? 2.5f : 1.0f;
+    };
     params.jointSoftness = 0.7f;
     params.normalStep = 0.5f, params.creaseCosine = -1;  // no sharp edges
     params.painter = [this](const SurfacePoint & point) {
@@ -297,7 +306,7 @@ Mesh Hair::Make() {
         Color color = HairColor(light);
         const f32 jaggedness =
             0.4f * StrandNoise(point.position, 6.1f) + 0.6f * StrandNoise(point.position, 17.3f) - 0.5f;
-        bool hasHair = DistanceFromEdge(point.position) > 0.35f * jaggedness;
+        bool hasHair = DistanceFromEdge(point.position) > EdgeRaggedness(point.position) * jaggedness;
         if (HasHangingHair())
             hasHair =
                 hasHair && m_head.Height(point.position) - m_style.nape > 3.2f * std::max(jaggedness, -0.3f);
