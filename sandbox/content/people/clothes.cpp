@@ -222,12 +222,12 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
     };
     garment->model.Displace([=](const Coord3f & p) {
         const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p);
-        const f32 mantleThickness = 0.4f * SmoothStep(-0.1f, 0.1f, mantle(p));
-        if (armPosition > 0.3f)
-            return 0.3f + mantleThickness + WrinkleDisplacement(p, isWoman ? 0.15f : 0.25f);
         const f32 sash = SmoothBand(sashAt(p), -girdle, girdle, 0.3f);
-        return (height < waist - 1.5f ? -0.5f : 0.4f) + mantleThickness + (isWoman ? 0.3f : 0.45f) * sash +
-               (isWoman && height > waist ? 0 : FoldDisplacement(p, 10, 0.1f));
+        const f32 trunk = (height < waist - 1.5f ? -0.5f : 0.4f) + (isWoman ? 0.3f : 0.45f) * sash +
+                          (isWoman && height > waist ? 0 : FoldDisplacement(p, 10, 0.1f));
+        return 0.4f * SmoothStep(-0.1f, 0.1f, mantle(p)) +
+               Mix(trunk, 0.3f + WrinkleDisplacement(p, isWoman ? 0.15f : 0.25f),
+                   SmoothStep(0.1f, 0.5f, armPosition));
     });
     garment->model.Subtract(
         SdfIntersect(SdfInfiniteCylinder(wrist, along, 6), SdfPlane(wrist + along * 0.4f, along * -1.0f)));
@@ -283,13 +283,13 @@ void MakeSmock(const Wearer & wearer, Garment * garment) {
     const bool isWoman = wearer.IsWoman();
     garment->model.Displace([=](const Coord3f & p) {
         const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p);
-        if (armPosition > 0.1f)  // sleeves, rolled up below the elbow
-            return (armPosition > 1.45f ? -0.2f
-                                        : 0.55f + WrinkleDisplacement(p, 0.3f) +
-                                              0.5f * SmoothBand(armPosition, 1.22f, 1.45f, 0.02f));
+        if (armPosition > 1.45f) return -0.2f;  // below the rolled-up sleeves
         const f32 belt = SmoothBand(height, waist - 0.6f, waist + 0.5f, 0.3f);
-        return 0.4f + 0.35f * belt +
-               (height < waist ? FoldDisplacement(p, 9, 0.3f) : WrinkleDisplacement(p, 0.12f));
+        const f32 trunk = 0.4f + 0.35f * belt +
+                          (height < waist ? FoldDisplacement(p, 9, 0.3f) : WrinkleDisplacement(p, 0.12f));
+        const f32 sleeve =
+            0.55f + WrinkleDisplacement(p, 0.3f) + 0.5f * SmoothBand(armPosition, 1.22f, 1.45f, 0.02f);
+        return Mix(trunk, sleeve, SmoothStep(-0.1f, 0.4f, armPosition));
     });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),

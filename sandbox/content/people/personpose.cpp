@@ -25,7 +25,7 @@ public:
         SwingSkirtPanels(BONE_SKIRT_FRONT_R, BONE_SHIN_R, FORWARD);
         SwingSkirtPanels(BONE_SKIRT_FRONT_LOW_R, BONE_FOOT_R, FORWARD);
         SwingSkirtPanels(BONE_SKIRT_BACK_R, BONE_SHIN_R, BACKWARD, pose.skirtOverHeels);
-        SwingSkirtPanels(BONE_SKIRT_BACK_LOW_R, BONE_FOOT_R, BACKWARD);
+        SwingSkirtPanels(BONE_SKIRT_BACK_LOW_R, BONE_FOOT_R, BACKWARD, pose.skirtOverHeels);
     }
 
 private:
@@ -79,7 +79,7 @@ private:
     // Rotates the panels of both sides until each is clear of this joint of its leg. The other leg pulls it along.
     void SwingSkirtPanels(u8 rightPanel, u8 rightJoint, f32 direction, f32 overHeels = 0) {
         constexpr f32 PULL = 0.75f,  // less, and boots would pierce the middle of the hem
-            OVER_HEELS = 58;         // degrees
+            OVER_HEELS = 45;         // degrees; the hem of somebody who sits is below the ground
         const Rotation pelvis = BoneRotation(BONE_PELVIS);
         const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / RADIANS_PER_DEGREE; };
         f32 swings[2];  // right, left

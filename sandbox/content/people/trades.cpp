@@ -417,12 +417,12 @@ void MakeLeisureTorso(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), hip = wearer.HipHeight();
     // positive on the kerchief: a band from each shoulder to the belt
     const auto kerchief = [=](const Coord3f & p) {
-        const f32 height = Wearer::Height(p), x = std::fabs(p.x), armPosition = wearer.PositionOnArm(p);
-        if (!isWoman || armPosition > 0.12f) return -9.0f;
+        const f32 height = Wearer::Height(p), x = std::fabs(p.x);
+        if (!isWoman || x > wearer.joints[BONE_ARM_R].x) return -9.0f;
         if (p.y < 0) return height - neck + 9.5f - 0.9f * x;
         return 2.3f - std::fabs(x - 0.42f * (height - waist) - 0.2f);
     };
-    garment->model.Displace([=](const Coord3f & p) { return 0.55f * SmoothStep(-0.1f, 0.1f, kerchief(p)); });
+    garment->model.Displace([=](const Coord3f & p) { return 0.5f * SmoothStep(-0.6f, 0.6f, kerchief(p)); });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   armPosition = wearer.PositionOnArm(point.position),
@@ -497,22 +497,26 @@ void MakeLettersTorso(const Wearer & wearer, Garment * garment) {
     garment->isClosed = true;
     garment->lining = CREAM;
     ClothesMakeCoat(wearer, ROBE, SHORT_SKIRT, garment);
-    const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = wearer.IsWoman() ? 0.84f : 1;
+    const bool isWoman = wearer.IsWoman();
+    const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = isWoman ? 0.84f : 1;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   armPosition = wearer.PositionOnArm(point.position);
-        if (armPosition > 1.6f || (armPosition < -1 && height < waist + 1.2f)) return previousPaint(point);
+        // A woman's sash is narrower, and hangs lower in front.
+        const f32 lowering = isWoman && point.position.y > 0 ? 0.3f * std::max(0.0f, 3 - x) : 0,
+                  sashTop = waist + (isWoman ? 0.5f : 1.2f) - lowering,
+                  lowestButton = waist + (isWoman ? 0.8f : 2.4f);
+        if (armPosition > 1.6f || (armPosition < -1 && height < sashTop)) return previousPaint(point);
         const f32 button =
             point.position.y > 0 && armPosition < -0.2f
-                ? SmoothStep(0.5f, 0.4f, std::hypot(x, std::fmod(height - waist + 60, 2.4f) - 1.2f))
+                ? SmoothStep(0.5f, 0.4f, std::hypot(x, std::fmod(height - lowestButton + 61.2f, 2.4f) - 1.2f))
                 : 0;
         const f32 seam = point.position.y > 0 ? SmoothBand(x, 3.0f, 3.25f, 0.06f) : 0;
         Color overlay = ClothColor(point, DYE * 0.62f) * (1 - 0.4f * seam);
         overlay.a = 1 - button;
         return LayerColors{MetalColor(point, GOLD * 1.1f), overlay};
     };
-    const Coord3f axis = Normalize(ZUp(0, 0.22f, 1)),
-                  centre = ZUp(0, -0.6f, neck + (wearer.IsWoman() ? 0.9f : 1.8f));
+    const Coord3f axis = Normalize(ZUp(0, 0.22f, 1)), centre = ZUp(0, -0.6f, neck + (isWoman ? 0.9f : 1.8f));
     garment->Attach(SdfIntersect(SdfTorus(centre, axis, 4.5f * scale, 2.1f * scale),
                                  SdfIntersect(SdfPlane(centre + axis * 0.7f, axis),
                                               SdfPlane(centre - axis * 0.7f, axis * -1.0f))),
