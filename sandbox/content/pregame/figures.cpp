@@ -118,7 +118,8 @@ std::vector<Image> RenderDuelFighters() {
     constexpr f32 VISIBLE_HEIGHT = 100;
     FigureParams left = FIGURES[PROFESSION_SHIELDSWORN - 1], right = FIGURES[PROFESSION_BANNERLING - 1];
     left.turnDegrees = -60, right.turnDegrees = 60;
-    left.sequenceSeconds = 0.3f, right.sequence = AvSeqKey(IDLE, SPEAR_ANIMATIONS);
+    left.sequenceSeconds = 0.3f, right.sequence = AvSeqKey(ATTACK, SPEAR_ANIMATIONS);
+    right.sequenceSeconds = 0.5f;
     return {RenderFigure(left, SIDE, SIDE, {24, 40}, VISIBLE_HEIGHT),
             RenderFigure(right, SIDE, SIDE, {-24, 40}, VISIBLE_HEIGHT)};
 }
