@@ -1,4 +1,5 @@
 #include "sandbox/builder/model/materials.h"
+#include <algorithm>
 
 f32 Noise(const Coord3f & p) {
     const f32 fx = std::floor(p.x), fy = std::floor(p.y), fz = std::floor(p.z);
@@ -89,4 +90,16 @@ Mesh MeshMakeRigid(const SdfModel & model, const MeshBounds & bounds, const Rigi
     meshParams.isMirrored = params.isMirrored, meshParams.normalStep = params.cellSize * 0.35f,
     meshParams.occlusionRange = params.cellSize * 5;
     return MeshMake(triangleMesh, meshParams);
+}
+
+Mesh MeshMakeRigid(const SolidParts & parts, const MeshBounds & bounds, RigidMeshParams params) {
+    SdfModel model;
+    for (const SolidPart & part : parts) model.Add(part.shape, part.blend);
+    params.painter = [&](const SurfacePoint & point) {
+        const SolidPart & part = *std::ranges::min_element(
+            parts, {}, [&](const SolidPart & candidate) { return candidate.shape.distance(point.position); });
+        const Color color = part.paint(point, part.color);
+        return part.isDyed ? LayerColors{color, color} : LayerColors{color};
+    };
+    return MeshMakeRigid(model, bounds, params);
 }

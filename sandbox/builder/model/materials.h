@@ -41,3 +41,15 @@ struct RigidMeshParams {
     Painter painter;
 };
 Mesh MeshMakeRigid(const SdfModel & model, const MeshBounds & bounds, const RigidMeshParams & params);
+
+// A shape with its own material. The painter of a mesh made of parts paints each point like the nearest part.
+struct SolidPart {
+    Sdf shape;
+    std::function<Color(const SurfacePoint & point, const Color & color)> paint;
+    Color color;
+    f32 blend = 0;        // width of the rounded seam to the previous parts
+    bool isDyed = false;  // for FINISH_DYED
+};
+using SolidParts = std::vector<SolidPart>;
+// Replaces the painter.
+Mesh MeshMakeRigid(const SolidParts & parts, const MeshBounds & bounds, RigidMeshParams params);

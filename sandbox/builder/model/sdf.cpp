@@ -187,6 +187,13 @@ Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
             std::sqrt(length * length / 4 + 2 * maxWidth * maxWidth) + maxWidth * ends};
 }
 
+Sdf SdfCone(const Coord3f & from, const Coord3f & to, f32 fromRadius, f32 toRadius) {
+    const Coord3f along = to - from;
+    return SdfLoft(from, to, std::fabs(along.y) > std::fabs(along.z) ? VEC_UP : VEC_FRONT,
+                   {{0, fromRadius, fromRadius, fromRadius}, {Length(along), toRadius, toRadius, toRadius}},
+                   0.05f);
+}
+
 Sdf SdfShell(const Sdf & shape, f32 thickness) {
     return {[=](const Coord3f & p) { return std::fabs(shape.distance(p)) - thickness / 2; }, shape.center,
             shape.radius + thickness};

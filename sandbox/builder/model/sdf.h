@@ -39,6 +39,7 @@ struct LoftSection {
 };
 Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
             const std::vector<LoftSection> & sections, f32 ends = 1);
+Sdf SdfCone(const Coord3f & from, const Coord3f & to, f32 fromRadius, f32 toRadius);  // with flat ends
 
 Sdf SdfShell(const Sdf & shape, f32 thickness);
 Sdf SdfIntersect(const Sdf & a, const Sdf & b);
