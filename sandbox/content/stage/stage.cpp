@@ -890,9 +890,10 @@ void WriteFires() {
                                                  SmoothBand(v, 0.93f, 0.95f, 0.004f));
                        const Color field = Mix(Color{0.36f, 0.055f, 0.075f}, Color{0.12f, 0.10f, 0.22f},
                                                SmoothStep(0.70f, 0.705f, v + 0.12f * side));
-                       Color color = Mix(field, Color{0.86f, 0.66f, 0.30f}, std::max(sun, trim)) *
-                                     (0.86f + 0.2f * Noise({u * 90, v * 180, 0}));
-                       return color;
+                       // The scene's lights do not reach it. The fire beside it is below.
+                       const f32 light = 0.45f + 0.5f * v * v;
+                       return Mix(field, Color{0.86f, 0.66f, 0.30f}, std::max(sun, trim)) *
+                              (light * (0.86f + 0.2f * Noise({u * 90, v * 180, 0})));
                    }),
         IMAGE_COMPRESSED);
     model.AddCloth(
@@ -900,7 +901,7 @@ void WriteFires() {
          .rows = 10,
          .bone = 0,
          .material = model.AddMaterial(
-             {.blend = GR_TEXOP_LOAD, .sortOrder = GR_SORT_DEFAULT, .isLit = true, .color = MDL_NONE},
+             {.blend = GR_TEXOP_LOAD, .sortOrder = GR_SORT_DEFAULT, .isLit = false, .color = MDL_NONE},
              {{.texture = cloth, .blit = MDL_NONE, .op = GR_TEXOP_LOAD}}),
          .position = [=](f32 u, f32 v) { return foot + ZUp(3 + 42 * u, 1.5f, 141 - 88 * v); },
          .uv = [](f32 u, f32 v) { return Coord2f{1 - u, v}; },
