@@ -12,7 +12,7 @@ enum PropFile : u32 {  // fronts face +y
     PROP_WALL = 3100060,   // 192 long, along x
     PROP_FENCE = 3100070,  // 96 long
     PROP_WELL = 3100080,
-    PROP_STALL = 3100090,   // sells fruit; other stalls have other goods
+    PROP_STALL = 3100090,   // sells food; other stalls have other goods
     PROP_BANNER = 3100100,  // in Hollow Quay's colours; other towns have their own
     PROP_CAMPFIRE = 3100110,
     PROP_BRIDGE = 3100120,  // 288 long, along y, with a walkable deck; its ends are on the ground

@@ -4,6 +4,6 @@
 
 void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    WritePlantModels(), WriteBuildingModels(), WriteFurnitureModels(), WriteGadgetModels(), WriteItemModels(),
-        WriteLocationPropModels(), WriteDeckEdgeModel();
+    WritePlantModels(), WriteBuildingModels(), WriteFurnitureModels(), WriteStallModels(),
+        WriteGadgetModels(), WriteItemModels(), WriteLocationPropModels(), WriteDeckEdgeModel();
 }

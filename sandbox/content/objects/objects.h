@@ -4,6 +4,7 @@
 void WritePlantModels();
 void WriteBuildingModels();
 void WriteFurnitureModels();
+void WriteStallModels();
 void WriteGadgetModels();
 void WriteItemModels();
 void WriteLocationPropModels();
