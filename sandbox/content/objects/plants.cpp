@@ -45,26 +45,28 @@ Image PaintTwig(const Color & color, u32 leafCount, f32 leafLength) {
         IMAGE_NOT_DITHERED);
 }
 
-// A fir branch from above, with its root at the top.
+// A fir branch from above, with its root at the top. Needles cover its twigs, which have different lengths.
 Image PaintBranch(const Color & color) {
     return ImagePaint(
         128, 256,
         [=](f32 u, f32 v) {
+            constexpr f32 TWIGS = 12, SLOPE = 0.3f, NEEDLES = 26, STEM_HALF_WIDTH = 0.035f;
             const f32 x = std::fabs(u - 0.5f) * 2,
-                      halfWidth = 0.95f * std::sqrt(Clamp(1.02f - v)) * SmoothStep(-0.15f, 0.3f, v);
-            const f32 needle = (v - x * 0.22f) * 52 + (u > 0.5f ? 0.5f : 0.0f),
-                      needleDistance = std::fabs(needle - std::round(needle));
-            const f32 radius =
-                halfWidth *
-                (0.72f + 0.28f * HashFraction(static_cast<u32>(std::round(needle) + 40), u > 0.5f, 3));
-            Color pixel = color * (0.62f + 0.55f * x +
-                                   0.35f * HashFraction(static_cast<u32>(std::round(needle) + 40), 7, 3));
-            if (x < 0.04f * (1.1f - v)) pixel = BARK * 0.7f;
-            pixel.a =
-                x < 0.04f * (1.1f - v) ||
-                        (x < radius && needleDistance < 0.46f * (1.05f - 0.38f * x / std::max(radius, 0.01f)))
-                    ? 1
-                    : 0;
+                      halfWidth = 0.95f * std::sqrt(Clamp(1.02f - v)) * SmoothStep(-0.15f, 0.3f, v),
+                      twigPosition = (v - x * SLOPE) * TWIGS + (u > 0.5f ? 0.5f : 0),
+                      twig = std::round(twigPosition), twigDistance = std::fabs(twigPosition - twig) * 2,
+                      needlePosition = x * NEEDLES - twigDistance * 2 + 4;
+            const u32 seed = static_cast<u32>(twig + 40) * 2 + (u > 0.5f);
+            const f32 needle = HashFraction(static_cast<u32>(needlePosition), seed, 4),
+                      needleEdge = std::fabs(std::remainder(needlePosition, 1.0f)),
+                      twigFraction =  // 1 at the tip
+                      x / (halfWidth * (0.55f + 0.45f * HashFraction(seed, 1, 3)) + 0.01f);
+            const bool isStem = x < STEM_HALF_WIDTH * (1.1f - v);
+            Color pixel = color * (0.5f + 0.3f * twigFraction + 0.35f * needle + 0.4f * needleEdge);
+            if (isStem) pixel = Mix(pixel, BARK, 0.5f);
+            pixel.a = isStem || twigDistance < (0.6f + 0.8f * needle) * std::sqrt(Clamp(1.05f - twigFraction))
+                          ? 1
+                          : 0;
             return pixel;
         },
         IMAGE_NOT_DITHERED);
@@ -231,13 +233,16 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
                                        1.6f * heightFraction * heightFraction * heightFraction);
             const Coord3f direction = {std::sin(angle), std::cos(angle), 0},
                           side = {std::cos(angle), -std::sin(angle), 0};
-            Mesh branch = MeshGrid(1, 1, [&](f32 u, f32 v) {
-                return ZUp(0, 0, height + 5 - drop * v * v - 4 * v) + direction * (length * v) +
-                       side * ((u * 2 - 1) * (length * relativeWidth + 3)) +
-                       VEC_UP * ((u * 2 - 1) * length * relativeWidth * (i % 2 ? 0.7f : -0.7f));
-            });
-            for (MeshVertex & vertex : branch.vertices) vertex.normal = Normalize(direction * 0.7f + VEC_UP);
-            MeshAppend(&branches, branch);
+            for (const f32 tilt : {0.7f, -0.7f}) {  // Crossed quads are visible from all sides.
+                Mesh branch = MeshGrid(1, 1, [&](f32 u, f32 v) {
+                    return ZUp(0, 0, height + 5 - drop * v * v - 4 * v) + direction * (length * v) +
+                           side * ((u * 2 - 1) * (length * relativeWidth + 3)) +
+                           VEC_UP * ((u * 2 - 1) * length * relativeWidth * tilt);
+                });
+                for (MeshVertex & vertex : branch.vertices)
+                    vertex.normal = Normalize(direction * 0.7f + VEC_UP);
+                MeshAppend(&branches, branch);
+            }
         }
     }
     return branches;
