@@ -89,6 +89,7 @@ private:
     void Submit();
 
     void OnGranted(const FrameMsgAppEvent & answer) override;
+    void OnRefused(const FrameMsgAppEvent & answer) override;
     void OnResume() override {
         ForgetPassword();
         ResetInput();
@@ -219,6 +220,13 @@ void CDlgLogin::OnGranted(const FrameMsgAppEvent & answer) {
     MissionCliResetChapterMasks();
     ForgetPassword();
     Notify(loginDone);
+}
+
+void CDlgLogin::OnRefused(const FrameMsgAppEvent & answer) {
+    const u32 result = static_cast<const LoginReply *>(answer.data)->result;
+    if (result == NET_WRONG_SECURITY_CHARACTER || result == LOGIN_WRONG_CHARACTER)
+        ActFormForgetCharacter(Child(CHILD_FORM));
+    CLoginBase::OnRefused(answer);
 }
 
 void CDlgLogin::OnOtherEvent(const FrameMsgAppEvent & msg) {

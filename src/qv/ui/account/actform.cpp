@@ -76,6 +76,7 @@ public:
         CtlEditSetText(Child(CHILD_ACCOUNT), name);
         CtlEditSetText(Child(CHILD_CHARACTER), u"");
     }
+    void ForgetCharacter();
     void SetTerritory(ActLoginTerritory territory) {
         m_territory = territory;
         UpdateSuffix();
@@ -179,6 +180,14 @@ void CLoginForm::ClearCharacterOfOtherAccount(const char16_t * accountName) {
         CtlEditSetText(Child(CHILD_CHARACTER), u"");
 }
 
+void CLoginForm::ForgetCharacter() {
+    char16_t name[CHARACTER_NAME_CHARS];
+    CtlEditGetText(Child(CHILD_CHARACTER), name, ArrayLength(name));
+    if (StrCmpI(name, PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME))) return;
+    PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, u"");
+    CtlEditSetText(Child(CHILD_CHARACTER), u"");
+}
+
 // Shows the suffix after the typed name in a dimmed colour.
 void CLoginForm::UpdateSuffix() {
     constexpr u32 DIMMED_COLOR = 0x60FFFFFF;
@@ -241,6 +250,7 @@ void ActFormReadCredentials(FrameId form, ActCredentials * credentials) {
     CtlCall(form, &CLoginForm::ReadCredentials, credentials);
 }
 void ActFormSetAccount(FrameId form, const char16_t * name) { CtlCall(form, &CLoginForm::SetAccount, name); }
+void ActFormForgetCharacter(FrameId form) { CtlCall(form, &CLoginForm::ForgetCharacter); }
 bool ActFormIsComplete(FrameId form) { return CtlCall(form, &CLoginForm::IsComplete); }
 void ActFormSetPassword(FrameId form, const char16_t * password) {
     CtlCall(form, &CLoginForm::SetPassword, password);

@@ -28,6 +28,7 @@ struct ActCredentials {                  // wiped from memory by the destructor
 };
 void ActFormReadCredentials(FrameId form, ActCredentials * credentials);
 void ActFormSetAccount(FrameId form, const char16_t * name);  // an account without characters
+void ActFormForgetCharacter(FrameId form);  // deletes the remembered name, but none that the player has typed
 bool ActFormIsComplete(FrameId form);
 void ActFormSetPassword(FrameId form, const char16_t * password);  // empty: deletes it
 void ActFormFocusMissingField(FrameId form);  // focuses the first field that is still empty

@@ -42,6 +42,30 @@ TEST(Login, SucceedsAfterWrongPassword) {
     }
 }
 
+// The accounts may have been restored from a backup that is older than the remembered character.
+TEST(Login, ForgetsRefusedCharacter) {
+    Player player;
+    ScreenHarness harness(ActFrLoginProc);
+    LogIn(player, "player");
+    player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
+    PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, u"Maren Holt");
+    harness.Show(ActFrLoginProc);
+    for (const bool isRemembered : {true, false}) {
+        if (!isRemembered) player.Type("EditSecurity", "Maren Halt");
+        player.Type("EditPassword", "sandbox");
+        player.PressKey(OS_KEY_ENTER);
+        player.WaitUntil([&] { return player.CanSee("Incorrect character name"); });
+        player.Click("OK");
+        player.Wait(100);
+        EXPECT_EQ(CtlEditGetTextLength(player.Find("EditSecurity")) == 0, isRemembered)
+            << "the player can correct a typed name";
+    }
+    harness.Show(ActFrLoginProc);
+    player.Type("EditPassword", "sandbox");
+    player.PressKey(OS_KEY_ENTER);
+    player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
+}
+
 // Each account needs further input. With it the login succeeds; after "Cancel" the login dialog works again.
 TEST(Login, RequestsFurtherInput) {
     Player player;
