@@ -212,7 +212,9 @@ void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts) {
     Serializer hallSerializer(accounts.saveData[SAVE_KEY_HALLS]);
     hallSerializer(loadedRegistry.hiredServices);
     if (hallSerializer.HasFailed()) loadedRegistry.hiredServices.clear();  // not saved by older versions
-    if (!guildSerializer.HasFailed()) {
+    if (guildSerializer.HasFailed()) {
+        for (PeerAccount & account : accounts.All()) ImportOldMembership(registry, account);
+    } else {
         const u64 now = TimeGetRealTime();
         // Bots have been online in the meantime, each a different number of hours ago.
         for (GameGuild & guild : loadedRegistry.guilds)
@@ -220,9 +222,9 @@ void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts) {
                 if (member.account.empty())
                     member.lastSeenTime =
                         std::max(member.lastSeenTime, now - member.id % 24 * 60 * GAME_MINUTE);
-        return void(registry = std::move(loadedRegistry));
+        registry = std::move(loadedRegistry);
     }
-    for (PeerAccount & account : accounts.All()) ImportOldMembership(registry, account);
+    // Older versions also saved guilds without a leader.
     for (GameGuild & guild : registry.guilds)
         if (GameGuildMember * const leader = guild.FindHighestMember()) leader->rank = GUILD_LEADER;
 }

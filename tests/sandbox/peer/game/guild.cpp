@@ -348,6 +348,13 @@ TEST_F(GuildServerTest, BotLeadsAgainWhenPlayerResigns) {
     EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(member->ownGuild.guild, founder->ownGuild.guild);
     lead();
+
+    member->Say(u"/rank 3");
+    m_game->states.Get<GameGuildRegistry>().Find(GAME_FIRST_GUILD_ID)->FindLeader()->rank = GUILD_OFFICER;
+    member.reset(), founder.reset();
+    Restart();
+    EXPECT_EQ(EnterMap("player")->GetRanks().at(u"Halle Wick"), u32{GUILD_LEADER})
+        << "older versions saved the guild without a leader";
 }
 
 TEST_F(GuildServerTest, TownOwnerFollowsGuildChanges) {
