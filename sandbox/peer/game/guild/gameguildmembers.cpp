@@ -331,6 +331,12 @@ static void EndExpiredVisits() {
                 GetAge(member.joinTime) >= GUEST_DURATION)
                 GameRemoveGuildMember(guild, member.id);
 }
+// Only the leader can reply to alliance proposals, and bots never do.
+static void EndProposalsToBots() {
+    for (GameGuild & guild : GameGetGuildRegistry().guilds)
+        if (const GameGuildMember * const leader = guild.FindLeader(); leader && leader->account.empty())
+            guild.allianceInvitations.clear();
+}
 
 // The display name is that of the character whom the player has selected for this, or of the current one.
 static void UpdateMemberName(GameGuildMember & member, GamePlayer & player) {
@@ -371,6 +377,7 @@ static void SendBanners(GamePlayer & player) {
 static void OnMapLoaded(GamePlayer & player) {
     if (player.isBot) return;
     EndExpiredVisits();
+    EndProposalsToBots();
     if (HasPlayedBefore(player)) InviteToFirstGuild(player);
     SendGuildState(player);
     SendTextIfRankChanged(player);

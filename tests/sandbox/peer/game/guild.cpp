@@ -453,6 +453,11 @@ TEST_F(GuildServerTest, AllianceOffersReachOnlyMembers) {
     EXPECT_EQ(member->ownGuild.guild, 0u);
     EXPECT_NE(member->notice.find(leader->GetName() + u" has removed you"), std::u16string::npos);
     EXPECT_EQ(GetLastNews(GAME_FIRST_GUILD_ID), member->GetName() + u" was removed from the guild.");
+
+    EXPECT_EQ(leader->Request(GuildSetLeaderRequest{}, u"Tova Brask"), 0u);
+    leader.reset();
+    leader = EnterMap("player");
+    EXPECT_EQ(leader->CountInvitations(GUILD_INVITE_ALLIANCE), 0u) << "no player can answer";
 }
 
 TEST_F(GuildServerTest, DeclinedAutomaticInviteIsNotRepeated) {
