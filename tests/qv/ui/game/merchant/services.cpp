@@ -87,7 +87,8 @@ TEST_F(ServicesTest, UnlockedContentIsNotSoldAgain) {
         ITEM_UNLOCK_BUTTON = 6,
         FIRST_ITEM_TYPE = 8,
         HERO_LIST = 3,
-        HERO_UNLOCK_BUTTON = 4
+        HERO_UNLOCK_BUTTON = 4,
+        HERO_COST = 1  // in a row of the list
     };
     constexpr u32 OWNED_HERO = 1, NEW_HERO = 4;
     harness.ServerPlayer().hasLoadedMap = true;
@@ -142,6 +143,8 @@ TEST_F(ServicesTest, UnlockedContentIsNotSoldAgain) {
     harness.WaitUntilStill();
     harness.TakeScreenshot("service-items");
 
+    CtlPageSelectPage(FrameGetChild(GetVendorWindow(), 0), 2);
+    harness.Advance(500);
     CtlFrameListSetSelection(FrameGetChild(heroTab, HERO_LIST), OWNED_HERO);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroTab, HERO_UNLOCK_BUTTON))) << "every player has this hero";
     CtlFrameListSetSelection(FrameGetChild(heroTab, HERO_LIST), NEW_HERO);
@@ -151,6 +154,11 @@ TEST_F(ServicesTest, UnlockedContentIsNotSoldAgain) {
     EXPECT_TRUE(GameHasHero(harness.ServerPlayer(), NEW_HERO));
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_REWARD_POINTS) + cost + ConstHeroGet(NEW_HERO).cost, pointsAfterSkill);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroTab, HERO_UNLOCK_BUTTON)));
+    harness.Advance(500);
+    harness.TakeScreenshot("service-heroes");
+    const FrameId costText =
+        FrameGetChild(CtlFrameListGetItemFrameId(FrameGetChild(heroTab, HERO_LIST), NEW_HERO), HERO_COST);
+    EXPECT_GE(FrameGetGeometry(costText).size.x, FrameCalcSize(costText).x) << "\"Unlocked\" is cut";
 }
 
 // Enter and Space may be meant for the chat or for combat.

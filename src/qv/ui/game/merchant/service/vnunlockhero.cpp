@@ -55,7 +55,8 @@ private:
         constexpr u32 STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
         GmRow::OnCreate(param);
         FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc);
-        FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_COST, CtlTextProc);
+        FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT | FRAME_STYLE_RELAYOUT_PARENT, CHILD_COST,
+                    CtlTextProc);
     }
     void OnSelected(bool isSelected) override {
         CtlTextSetColor(Child(CHILD_NAME), isSelected ? UI_CREAM : UI_OFF_WHITE);
