@@ -151,6 +151,13 @@ private:
 
 // --- list to add heroes
 
+// Subclass of the drop list: when open, it is wide enough for the longest name.
+void HeroListProc(const FrameMsg & msg) {
+    FrameCallBaseProc(msg);
+    if (auto * popup = msg.As<CtlDropListMsgPopup>())
+        popup->right += std::max(0.0f, FrameCalcSize(msg.frame).x - FrameGetGeometry(msg.frame).size.x);
+}
+
 class CAddHero final : public GmDockPanel {
     enum ChildCode : u32 {
         CHILD_LIST
@@ -160,6 +167,7 @@ class CAddHero final : public GmDockPanel {
         constexpr f32 LIST_HEIGHT = 150;
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLDROPLIST_STYLE_SINGLE_LINE, CHILD_LIST,
                                          UiCtlDropListProc, nullptr, u"LstHeroes");
+        FrameSubclass(list, HeroListProc);
         CtlDropListSetListExtent(list, LIST_HEIGHT);
         HandleChild(CHILD_LIST, &CAddHero::OnHeroSelected);
         HandleChild<DropListClosed>(CHILD_LIST, &CAddHero::FillList);
