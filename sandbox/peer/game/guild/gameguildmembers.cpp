@@ -160,8 +160,8 @@ void GameBroadcastAlliances() {
     });
 }
 
-void GameSendGuildInvitation(GamePlayer & player, const GameGuild & invitingGuild, u32 invitationId, u32 kind,
-                             const std::u16string & inviter, u64 sentTime) {
+static void SendInvitation(GamePlayer & player, const GameGuild & invitingGuild, u32 invitationId, u32 kind,
+                           const std::u16string & inviter, u64 sentTime) {
     const bool isGuestInvite = kind == GUILD_INVITE_GUEST;
     const PeerAccount * const account = player.peer ? player.peer->Accounts().FindOwner(inviter) : nullptr;
     if (GameIsIgnored(player, inviter, account)) return;
@@ -178,14 +178,14 @@ void GameSendGuildInvitation(GamePlayer & player, const GameGuild & invitingGuil
 }
 void GameSendGuildInvitation(GamePlayer & player, const GameGuild & invitingGuild,
                              const GameGuildMember & invited) {
-    GameSendGuildInvitation(player, invitingGuild, invited.id,
-                            invited.rank == GUILD_GUEST ? GUILD_INVITE_GUEST : GUILD_INVITE_MEMBER,
-                            invited.inviter, invited.joinTime);
+    SendInvitation(player, invitingGuild, invited.id,
+                   invited.rank == GUILD_GUEST ? GUILD_INVITE_GUEST : GUILD_INVITE_MEMBER, invited.inviter,
+                   invited.joinTime);
 }
 void GameSendGuildInvitation(GamePlayer & player, const GameAllianceInvitation & invitation) {
     if (const GameGuild * const invitingGuild = GameGetGuildRegistry().Find(invitation.guildId))
-        GameSendGuildInvitation(player, *invitingGuild, invitation.id, GUILD_INVITE_ALLIANCE,
-                                invitation.inviter, invitation.time);
+        SendInvitation(player, *invitingGuild, invitation.id, GUILD_INVITE_ALLIANCE, invitation.inviter,
+                       invitation.time);
 }
 
 static void SendGuildState(GamePlayer & player) {

@@ -119,8 +119,8 @@ static void OfferGuildServices(GamePlayer & player, GameAgent & clerk) {
                               .offeredGuildServices = GAME_HIRABLE_SERVICE_BITS,
                               .ownedGuildServices = GetHiredServiceBits(player)});
 }
-// Leaders of guilds that support no faction are asked first.
 constexpr u32 FACTION_SALT_COURT = 0;
+// Leaders of guilds that support no faction are asked first.
 static void OfferFactionServices(GamePlayer & player, GameAgent & envoy) {
     GameBeginOffers(player, envoy);
     if (!GameGuildCanChooseFaction(player))
