@@ -158,7 +158,10 @@ static void SaveInitialPoints(PeerAccount & account) {
         const std::string key = "earned" + std::to_string(stat);
         saveData[key] = std::to_string(GameGetSavedNumber(saveData, key) + points);
     };
-    bool hasPlayed = false;
+    // Characters who earned or spent reward points may have been deleted.
+    const std::string rewardPointsId = std::to_string(CHAR_STAT_REWARD_POINTS);
+    bool hasPlayed = account.saveData.contains("earned" + rewardPointsId) ||
+                     account.saveData.contains("spent" + rewardPointsId);
     for (PeerCharacter & character : account.characters) {
         if (!character.lastInstanceKey.map) continue;
         hasPlayed = true;

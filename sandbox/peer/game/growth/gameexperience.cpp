@@ -63,7 +63,8 @@ static u32 GetTotalPoints(const GamePlayer & player, u32 stat) {
 }
 
 u32 GameGetAvailablePoints(const GamePlayer & player, u32 stat) {
-    return GetTotalPoints(player, stat) - GameGetSpentPoints(player, stat);
+    const u32 totalPoints = GetTotalPoints(player, stat);
+    return totalPoints - std::min(GameGetSpentPoints(player, stat), totalPoints);
 }
 
 static void SendPoints(GamePlayer & player, u32 stat) {

@@ -308,18 +308,24 @@ TEST_F(GuildServerTest, DefaultAccountIsMemberWithoutInvitationsAndPoints) {
 // Characters keep the points that older versions gave to everyone.
 TEST_F(GuildServerTest, OldFileKeepsInitialPoints) {
     constexpr u32 SPENT_POINTS = 3000;
-    const auto getSaveData = [&] {
-        PeerAccount & account = *m_accounts->Find("player@sandbox.invalid");
-        return std::pair(&account.saveData, &account.characters.front().saveData);
+    const auto spendPoints = [&](const char * account, u32 points) {
+        m_accounts->Find(account)->saveData["spent" + std::to_string(CHAR_STAT_REWARD_POINTS)] =
+            std::to_string(points);
     };
     m_accounts->saveData.erase("initial points");
     m_accounts->Find("player@sandbox.invalid")->characters.front().lastInstanceKey.map = 5;
-    (*getSaveData().first)["spent" + std::to_string(CHAR_STAT_REWARD_POINTS)] = std::to_string(SPENT_POINTS);
+    // The character who spent the other account's points has been deleted.
+    for (const char * account : {"player@sandbox.invalid", "arena@sandbox.invalid"})
+        spendPoints(account, SPENT_POINTS);
     for (u32 i = 0; i < 2; ++i) {  // the second file is a new one
         Restart();
-        const auto player = EnterMap("player"), newPlayer = EnterMap("friend");
-        EXPECT_EQ(GameGetAvailablePoints(player->player, CHAR_STAT_REWARD_POINTS), 8000 - SPENT_POINTS);
+        const auto player = EnterMap("player"), newCharacter = EnterMap("arena"),
+                   newPlayer = EnterMap("friend");
+        for (const auto * client : {player.get(), newCharacter.get()})
+            EXPECT_EQ(GameGetAvailablePoints(client->player, CHAR_STAT_REWARD_POINTS), 8000 - SPENT_POINTS);
         EXPECT_EQ(GameGetAvailablePoints(player->player, CHAR_STAT_FACTION_A), 7500u);
+        EXPECT_EQ(GameGetAvailablePoints(newPlayer->player, CHAR_STAT_REWARD_POINTS), 0u);
+        spendPoints("friend@sandbox.invalid", SPENT_POINTS);  // more than it has earned
         EXPECT_EQ(GameGetAvailablePoints(newPlayer->player, CHAR_STAT_REWARD_POINTS), 0u);
     }
 }
