@@ -27,7 +27,13 @@ static constexpr BotGuild BOT_GUILDS[] = {
     {10, 0, 0, u"Wardens of the Reed", u"REED", {0x2A, 0x9C, 0x48, 3, 1, 11, 0}}};
 static_assert(BOT_GUILDS[1].id < GAME_FIRST_PLAYER_GUILD_ID);
 
-// Before the opponents arrive, their team has a default name and the next party number.
+struct PlayerTeams {
+    static constexpr Topic TOPIC = TOPIC_MSCLITEAM;
+
+    std::map<u32, TeamPartyMsg> latest;  // by team; for players who return when the others have left
+};
+
+// Until the opponents arrive, their team has the next party number. Clients introduce the teams before that.
 TeamPartyMsg GameMakeTeamMsg(GameInstance * instance, u32 team) {
     const BotGuild & defaultTeam = BOT_GUILDS[team - GAME_TEAM_PLAYERS];
     TeamPartyMsg msg = {.team = team,
@@ -39,20 +45,24 @@ TeamPartyMsg GameMakeTeamMsg(GameInstance * instance, u32 team) {
                         .hasTabard = true,
                         .tabard = defaultTeam.tabard};
     GameCopyText(msg.name, defaultTeam.name);
+    if (!instance) return msg;
     const GameParty * party = nullptr;
-    if (instance)
-        for (const GamePlayer * player : instance->players)
-            if (player->team == team && !party) party = GameGetParty(*player);
-    if (!party) return msg;
-    msg.party = party->id;
-    if (party->players[0]->isBot) return msg;
-    const GameGuild * const guild = GameGetPartyGuild(*party);
+    for (const GamePlayer * player : instance->players)
+        if (player->team == team && !party) party = GameGetParty(*player);
+    const GamePartyGroup * const travellingGroup = party ? nullptr : GameFindTravellingGroup(*instance);
+    auto & latestTeams = instance->states.Get<PlayerTeams>().latest;
+    if (!party && !travellingGroup) return latestTeams.try_emplace(team, msg).first->second;
+    if (party) msg.party = party->id;
+    if (party && party->players[0]->isBot) return msg;
+    const std::u16string name = party ? GameGetTeamName(*party) : travellingGroup->teamName;
+    const GameGuild * const guild =
+        party ? GameGetPartyGuild(*party) : GetPeerGame()->states.Get<GameGuildRegistry>().Find(name);
     msg.rank = guild ? guild->ladderRank : 0;
     msg.rating = GameGetRating(guild);
     msg.hasTabard = guild && guild->status >= GUILD_STATUS_TABARD;
     msg.tabard = guild ? guild->tabard : GuildTabard{};
-    GameCopyText(msg.name, GameGetTeamName(*party).c_str());
-    return msg;
+    GameCopyText(msg.name, name.c_str());
+    return latestTeams[team] = msg;
 }
 
 static void OnMapLoaded(GamePlayer & player) {

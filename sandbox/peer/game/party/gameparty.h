@@ -25,6 +25,7 @@ struct GamePartyGroup {
     u32 arrivalPortalMap = 0;     // for members who arrive later
     u32 travelId = 0;             // of the journey there; 0: the group was formed there
     u32 mode = 0;                 // PARTY_IS_HARD_MODE or 0
+    std::u16string teamName;      // GameGetTeamName of the party that travelled there
     std::vector<Member> members;  // the first present member leads
 };
 struct GameParty {
@@ -111,6 +112,8 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arriva
 // Returns the group that has travelled on without the character in the last ten minutes, or null.
 const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacter & character);
 u32 GameGetLastTravelId(PeerGame & game);  // GamePartyGroup::travelId of the latest journey
+// Returns a party on its way here, of which nobody has arrived yet, or null.
+const GamePartyGroup * GameFindTravellingGroup(GameInstance & instance);
 // Whether the character's party is in this instance.
 bool GameHasPartyWithMember(GameInstance & instance, const std::u16string & name);
 void GamePartyMerge(const GameParty & oldParty, GameParty & newParty);

@@ -7,6 +7,7 @@
 #include "sandbox/peer/game/guild/gameguild.h"
 #include "sandbox/peer/game/hero/gamefollow.h"
 #include "sandbox/peer/game/item/gameitems.h"
+#include "sandbox/peer/game/match/gamematch.h"
 #include "sandbox/peer/game/mission/gamemission.h"
 #include "sandbox/peer/game/party/gamepartyint.h"
 #include "sandbox/peer/game/people/gamepeople.h"
@@ -67,7 +68,8 @@ CreateDepartedGroup(GamePartyGroup & oldGroup, const GameInstanceKey & instanceK
     GamePartyGroup newGroup = {.instanceKey = instanceKey,
                                .arrivalPortalMap = arrivalPortalMap,
                                .travelId = ++GameGetPartyGroups(*GetPeerGame()).lastTravelId,
-                               .mode = oldGroup.mode};
+                               .mode = oldGroup.mode,
+                               .teamName = oldGroup.teamName};
     std::ranges::copy_if(oldGroup.members, std::back_inserter(newGroup.members), isLeaving);
     std::erase_if(oldGroup.members, isLeaving);
     for (GamePartyGroup::Member & member : newGroup.members)
@@ -84,6 +86,16 @@ const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacte
     return nullptr;
 }
 u32 GameGetLastTravelId(PeerGame & game) { return GameGetPartyGroups(game).lastTravelId; }
+const GamePartyGroup * GameFindTravellingGroup(GameInstance & instance) {
+    const auto isFollowing = [](const GamePartyGroup::Member & member) {
+        return member.presence == GamePartyGroup::FOLLOWING && GamePartyCanReturn(member);
+    };
+    for (const auto & group : GameGetPartyGroups(*GetPeerGame()).groups)
+        if (group->instanceKey == instance.key && !GameFindPartyByGroup(instance, *group) &&
+            std::ranges::any_of(group->members, isFollowing))
+            return group.get();
+    return nullptr;
+}
 
 // --- arrival and departure
 
@@ -198,16 +210,7 @@ bool GameIsPartyReadyToStart(GameInstance & instance) {
         const GameParty * const party = GameGetParty(*player);
         return !party || DescribeAbsentMembers(*party).empty();
     };
-    // A second party, of which nobody has arrived yet.
-    const auto isTravellingHere = [&](const std::shared_ptr<GamePartyGroup> & group) {
-        const auto isFollowing = [](const GamePartyGroup::Member & member) {
-            return member.presence == GamePartyGroup::FOLLOWING && GamePartyCanReturn(member);
-        };
-        return group->instanceKey == instance.key && !GameFindPartyByGroup(instance, *group) &&
-               std::ranges::any_of(group->members, isFollowing);
-    };
-    return (std::ranges::all_of(instance.players, isPartyComplete) &&
-            std::ranges::none_of(GameGetPartyGroups(*GetPeerGame()).groups, isTravellingHere)) ||
+    return (std::ranges::all_of(instance.players, isPartyComplete) && !GameFindTravellingGroup(instance)) ||
            std::ranges::any_of(instance.players, hasWaited);
 }
 void GamePartyOnWorldSent(GamePlayer & player) {
@@ -236,6 +239,7 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arriva
                                                               target, &instanceKey));
     if (!departedGroup && !isRefused) {
         party.partyGroup->mode = party.state & PARTY_IS_HARD_MODE;
+        party.partyGroup->teamName = GameGetTeamName(party);
         CreateDepartedGroup(*party.partyGroup, instanceKey, arrivalPortalMap);
     }
     if (!isRefused) GameSayFarewell(party);

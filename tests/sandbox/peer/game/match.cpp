@@ -436,6 +436,14 @@ TEST(ServerMatches, PartiesMeetThatChallengeEachOther) {
 
     const GameCharacter firstCharacter = first->Leave(), secondCharacter = second->Leave();
     first = EnterMap(game, firstCharacter, ARENA, TIDETURN);
+    const auto getTeamName = [](TestPartyMember & player, u32 team) {
+        std::u16string name;
+        for (const TeamPartyMsg & msg : player.GetReceived<TeamPartyMsg>())
+            if (msg.team == team) name = msg.name;
+        return name;
+    };
+    EXPECT_EQ(getTeamName(*first, GAME_TEAM_MONSTERS), u"Oda Fen")
+        << "for the introduction, which begins before she arrives";
     const GameMatch & match = first->player.instance->states.Get<GameMatch>();
     PassTime(game, 1000);
     EXPECT_FALSE(match.isRunning) << "waits for the opponents";
@@ -443,7 +451,8 @@ TEST(ServerMatches, PartiesMeetThatChallengeEachOther) {
     PassTime(game, 100);
     ASSERT_TRUE(match.isRunning);
     EXPECT_EQ(first->player.instance->players.size(), 2u) << "no bots take part";
-    EXPECT_EQ(std::u16string_view(first->GetReceived<TeamPartyMsg>().back().name), u"Oda Fen");
+    EXPECT_EQ(getTeamName(*first, GAME_TEAM_MONSTERS), u"Oda Fen");
+    game.isPlayerExpected = [](const GameInstanceKey &) { return true; };
     WinMatch(game, *first);
     PassTime(game, 100);
     EXPECT_EQ(first->GetReceived<RewardMsg>().size(), 1u);
