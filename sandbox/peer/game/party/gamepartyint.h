@@ -45,6 +45,7 @@ struct GamePartyRegistry {
     std::map<u32, GameParty> parties;
     std::set<std::pair<u32, u32>> invites;  // ids of the inviting and the invited party
     u32 lastPartyId = 0;
+    std::map<std::u16string, u32> teams;  // of a match, by character; also of those who may return
     GameBot strangers[STRANGER_COUNT];
 };
 GamePartyRegistry & GameGetPartyRegistry(GameInstance & instance);

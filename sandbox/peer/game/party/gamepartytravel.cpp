@@ -138,26 +138,26 @@ static GameParty & FindOrCreateParty(GamePlayer & player) {
     return party ? *party : GameCreateParty(instance, ownGroup);
 }
 
-// In matches, the second party that travels there is the other team.
-static u32 ChooseTeam(const GameInstance & instance, const GameParty & party) {
-    const bool isMatch = ConstMissionGet(instance.key.map).type == MISSION_TYPE_MATCH;
-    for (const GamePlayer * other : instance.players) {
-        const GameParty * const otherParty = isMatch && !other->isBot ? GameGetParty(*other) : nullptr;
-        if (!otherParty || !otherParty->partyGroup->travelId) continue;
-        return otherParty == &party               ? other->team
-               : other->team == GAME_TEAM_PLAYERS ? u32{GAME_TEAM_MONSTERS}
-                                                  : u32{GAME_TEAM_PLAYERS};
-    }
-    return GAME_TEAM_PLAYERS;
+// In matches, the second party that travels there is the other team. Players who return keep their team.
+static u32 ChooseTeam(const GamePlayer & player) {
+    GameInstance & instance = *player.instance;
+    if (ConstMissionGet(instance.key.map).type != MISSION_TYPE_MATCH) return GAME_TEAM_PLAYERS;
+    auto & teams = GameGetPartyRegistry(instance).teams;
+    const GamePartyGroup & group = *GameGetParty(player)->partyGroup;
+    const auto firstMember = std::ranges::find_if(
+        group.members, [&](const GamePartyGroup::Member & member) { return teams.contains(member.name); });
+    const u32 team = firstMember != group.members.end() ? teams[firstMember->name]
+                     : group.travelId && !teams.empty() ? u32{GAME_TEAM_MONSTERS}
+                                                        : u32{GAME_TEAM_PLAYERS};
+    return teams[player.character->name] = team;
 }
 
 // The player joins the party before the client has loaded the map.
 void GamePartyOnEnter(GamePlayer & player) {
     if (player.isObserver) return;
     GameGetPartyMember(player) = {};
-    GameParty & party = FindOrCreateParty(player);
-    if (!player.isBot) player.team = ChooseTeam(*player.instance, party);
-    GamePartyAddPlayer(party, player);
+    GamePartyAddPlayer(FindOrCreateParty(player), player);
+    if (!player.isBot) player.team = ChooseTeam(player);
 }
 
 void GamePartyOnSendAgents(GamePlayer & player) {

@@ -454,9 +454,16 @@ TEST(ServerMatches, PartiesMeetThatChallengeEachOther) {
     EXPECT_EQ(getTeamName(*first, GAME_TEAM_MONSTERS), u"Oda Fen");
     game.isPlayerExpected = [](const GameInstanceKey &) { return true; };
     WinMatch(game, *first);
+    second->Leave();  // loses the connection
     PassTime(game, 100);
     EXPECT_EQ(first->GetReceived<RewardMsg>().size(), 1u);
-    EXPECT_TRUE(second->HasSeenNotice(u"Your team has lost"));
+    first->Leave();
+    second->ClearReceived();
+    second->Enter(ARENA, ARENA);
+    second->FinishLoading();
+    PassTime(game, 100);
+    EXPECT_TRUE(second->HasSeenNotice(u"Your team has lost")) << "also when nobody else is left";
+    EXPECT_EQ(getTeamName(*second, GAME_TEAM_PLAYERS), u"Maren Tal");
 }
 
 TEST(ServerMatches, MissionStartsWithoutSlowLoader) {
