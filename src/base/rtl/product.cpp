@@ -4,7 +4,7 @@ const char16_t * ProductGetName() { return u"" PRODUCT_NAME; }
 const char16_t * ProductGetShortName() { return u"Qv"; }
 const char16_t * ProductGetCode() { return u"qv1"; }
 u32 ProductGetProgramId() { return 1; }
-u32 ProductGetBuild() { return 37008; }
+u32 ProductGetBuild() { return 37009; }
 
 const char * ProductGetSite(ProductSite site) {
     static constexpr const char * SITES[] = {
