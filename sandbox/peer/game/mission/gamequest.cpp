@@ -398,8 +398,8 @@ static void OnSetActive(GamePlayer & player, const QuestSetActive & request) {
     const u32 questIndex = request.quest - FIRST_QUEST_ID;
     if (!GetQuests(player).progressByQuest.contains(questIndex)) return;
     GetQuests(player).activeQuest = questIndex;
-    // The client has not received the quest's current position.
-    if (std::exchange(GetQuests(player).isMissionSelected, false)) SendQuest(player, questIndex);
+    GetQuests(player).isMissionSelected = false;
+    SendQuest(player, questIndex);  // the client may have received it without a position
     UpdateStar(player);
     SaveQuests(player);
 }

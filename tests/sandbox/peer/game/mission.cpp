@@ -246,10 +246,10 @@ TEST(ServerMissions, QuestStaysActiveAfterMission) {
 }
 
 TEST(ServerMissions, SelectedMissionHidesQuestTarget) {
-    constexpr u32 WILDS = 6, WOLF_QUEST_ID = 102;
+    constexpr u32 WILDS = 6, WOLF_QUEST_ID = 102, SPIDER_QUEST_ID = 103;
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", WILDS);
-    client.Say(u"/quest 1");
+    for (const char16_t * command : {u"/quest 1", u"/quest 2"}) client.Say(command);
     const auto isTargetSent = [&](const auto & action) {
         const auto received = CollectMessages<QuestMsg>(game, client, action);
         EXPECT_EQ(received.size(), 1u);
@@ -261,7 +261,8 @@ TEST(ServerMissions, SelectedMissionHidesQuestTarget) {
     EXPECT_TRUE(isTargetSent(killWolf));
     client.Send(QuestClearActive{});
     EXPECT_FALSE(isTargetSent(killWolf));
-    EXPECT_TRUE(isTargetSent([&] { client.Send(QuestSetActive{.quest = WOLF_QUEST_ID}); }));
+    for (const u32 questId : {WOLF_QUEST_ID, SPIDER_QUEST_ID})
+        EXPECT_TRUE(isTargetSent([&] { client.Send(QuestSetActive{.quest = questId}); })) << questId;
 }
 
 TEST(ServerMissions, QuestGiverRepeatsTheTask) {
