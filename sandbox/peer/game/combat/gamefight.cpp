@@ -130,7 +130,8 @@ bool GameHasSpawnProtection(GameInstance & instance, const GameAgent & agent) {
         (hasGivenOrder && GameGetWorld(instance).nowMs - playerAgent->arrivedMs >= MAX_PROTECTION_MS))
         return false;
     const Coord2f position = GameGetPosition(instance, *playerAgent);
-    return std::hypot(position.x - playerAgent->spawnPoint.x, position.y - playerAgent->spawnPoint.y) < 1;
+    return std::hypot(position.x - playerAgent->initialPosition.x,
+                      position.y - playerAgent->initialPosition.y) < 1;
 }
 
 static void UpdateHealth(GameInstance & instance, GameAgent & agent, f32 elapsedSeconds) {

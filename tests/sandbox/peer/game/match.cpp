@@ -264,6 +264,8 @@ TEST(ServerMatches, ReturnedPlayerRespawnsWhereTeamBegan) {
     player->FinishLoading();
     PassTime(game, 500);
     EXPECT_GT(getDistanceFromStart(), 500);
+    EXPECT_TRUE(GameHasSpawnProtection(*player->player.instance, *GameFindPlayerAgent(player->player)))
+        << "companions wait for an order";
     game.Run([&] { GameKill(*player->player.instance, *GameFindPlayerAgent(player->player)); });
     PassTime(game, 5000);
     ASSERT_FALSE(GameFindPlayerAgent(player->player)->IsDead());
