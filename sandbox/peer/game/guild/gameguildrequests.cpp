@@ -311,10 +311,14 @@ static void OnLeaveGuild(GamePlayer & player, const GuildLeaveRequest & request)
     if (isLast && HasAllies(*guild)) return SendResult(player, request.transaction, GUILD_RESULT_HAS_ALLIES);
     if (!isLast && GameGetGuildRank(player) == GUILD_LEADER)
         return SendResult(player, request.transaction, GUILD_RESULT_IS_LEADER);
-    const std::u16string name = player.character->name;
     SendResult(player, request.transaction, GUILD_RESULT_DONE);
     GameRemoveGuildMember(*guild, guild->FindMember(GameGetAccountName(player))->id);
-    isLast ? DisbandGuild(*guild) : GameAddGuildHistory(*guild, name + u" left the guild.");
+    if (isLast) return DisbandGuild(*guild);
+    const std::u16string text = player.character->name + u" left the guild.";
+    GameAddGuildHistory(*guild, text);
+    if (const GameGuildMember * const leader = guild->FindLeader())
+        GameForEachPlayerOfAccount(leader->account,
+                                   [&](GamePlayer & recipient) { GameSendSystemText(recipient, text); });
 }
 
 static void OnSetMotd(GamePlayer & player, const GuildSetMotdRequest & request) {

@@ -170,9 +170,15 @@ void GamePartyOnSendAgents(GamePlayer & player) {
     GameAddSavedHenchmen(player);
     GameOnPartyChanged(instance, party);
 }
+void GamePartyAnnounceAbsence(const GamePlayer & player) {
+    for (GamePlayer * other : GameGetParty(player)->players)
+        if (other != &player && !other->isBot && other->hasLoadedMap)
+            GameSendSystemText(*other, player.character->name + u" is no longer here.");
+}
 void GamePartyOnLeave(GamePlayer & player) {
     GameParty * const party = GameGetParty(player);
     if (!party) return;
+    if (!player.isTravelling) GamePartyAnnounceAbsence(player);
     GamePartyRemoveBotsWithLeader(*party, player);
     const GameParty companions = GamePartyRemovePlayer(*party, player);
     for (const u32 agentId : companions.teamAgents) GameRemoveFollower(*player.instance, agentId);

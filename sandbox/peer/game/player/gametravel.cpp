@@ -107,6 +107,7 @@ static void OnWorldSent(GamePlayer & player) { player.Send(MissionSummaryMsg{.ma
 // Players who log out in an explorable area keep their place in the party, as after a lost connection.
 static void OnLeave(GamePlayer & player, const MissionLeave &) {
     if (!GameIsExplorable(player.instance->key.map)) {
+        if (GameGetParty(player)) GamePartyAnnounceAbsence(player);
         GamePartyLeave(player);
         player.isTravelling = true;  // the party does not wait for the player
     }

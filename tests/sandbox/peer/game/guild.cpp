@@ -212,6 +212,7 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
 
     EXPECT_EQ(founder->Request(GuildLeaveRequest{}), 0u);
     EXPECT_EQ(founder->ownGuild.guild, 0u);
+    EXPECT_NE(other->notice.find(founderName + u" left the guild."), std::u16string::npos);
     EXPECT_EQ(other->Request(GuildLeaveRequest{}), u32{GUILD_RESULT_HAS_ALLIES});
     EXPECT_EQ(rival->Request(GuildLeaveAllianceRequest{}), 0u);
     EXPECT_EQ(other->Request(GuildLeaveRequest{}), 0u) << "the last member disbands the guild";

@@ -140,14 +140,20 @@ TEST(ServerParties, KeepSlotsOfDisconnectedMembers) {
     const auto member = EnterMap(game, {.name = u"Oda Fen"}, TOWN),
                third = EnterMap(game, {.name = u"Josk Tarrow"}, TOWN);
     const auto reconnectLeader = [&] { leader = EnterMap(game, leader->Leave(), TOWN, TOWN); };
+    const auto expectAbsenceAnnounced = [&] {
+        EXPECT_TRUE(member->HasSeenNotice(u"Maren Tal is no longer here."));
+        member->ClearReceived();
+    };
     member->Join(*leader);
     GameCharacter savedCharacter = leader->Leave();
+    expectAbsenceAnnounced();
     third->Join(*member);
     leader = EnterMap(game, savedCharacter, TOWN, TOWN);
     EXPECT_EQ(leader->GetPartyPlayers(), (Players{&leader->player, &member->player, &third->player}))
         << "leads again";
 
     leader->Send(MissionLeave{});
+    expectAbsenceAnnounced();
     reconnectLeader();
     EXPECT_EQ(leader->GetPartyPlayers(), Players{&leader->player}) << "had left permanently";
     EXPECT_EQ(member->GetPartyPlayers()[0], &member->player);
