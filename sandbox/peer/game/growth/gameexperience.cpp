@@ -1,4 +1,5 @@
 // Experience and points. All players who helped to defeat a monster get the same experience.
+#include "qv/char/chsummary.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclistat.h"
@@ -126,6 +127,19 @@ static bool IsFighting(GamePlayer & player) {
     });
 }
 
+// For the character selection. Clients do the same when they leave a map, but not if they are killed.
+static void SaveLevelInSummary(const GamePlayer & player) {
+    PeerCharacter * const character =
+        player.account ? player.account->FindCharacter(player.character->name) : nullptr;
+    CharSummary summary;
+    if (!character ||
+        !CharSummaryRead(static_cast<u32>(character->summary.size()), character->summary.data(), &summary))
+        return;
+    summary.level = GameGetLevel(player);
+    u8 bytes[CHARACTER_SUMMARY_BYTES];
+    character->summary.assign(bytes, bytes + CharSummaryWrite(summary, bytes));
+}
+
 // Call it when the experience has reached the next level, or after the last one, the next skill point.
 static void RaiseLevel(GamePlayer & player) {
     const u32 oldUncappedLevel = GetUncappedLevel(player);
@@ -134,6 +148,7 @@ static void RaiseLevel(GamePlayer & player) {
     const bool isNewLevel = oldUncappedLevel < CHAR_MAX_LEVEL;
     player.Send(StatMsg{.stat = CHAR_STAT_EXPERIENCE, .value = GetShownExperience(player)});
     if (isNewLevel) player.Send(StatMsg{.stat = CHAR_STAT_LEVEL, .value = level});
+    SaveLevelInSummary(player);
     if (isNewLevel && level == CHAR_MAX_LEVEL)
         GameSendSystemText(player, "You can now play Breakwater on hard difficulty. Travel there, then "
                                    "select \"Hard\" in the party window.");

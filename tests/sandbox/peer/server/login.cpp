@@ -1,6 +1,8 @@
 // The login server, tested through real connections.
 #include "host/system/thread.h"
 #include "qv/char/chclidisplay.h"
+#include "qv/char/chclistat.h"
+#include "qv/char/chsummary.h"
 #include "qv/const/conststore.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcli.h"
@@ -684,7 +686,7 @@ TEST_F(LoginServerTest, SilentPlayerIsDisconnectedUnlessLoading) {
 }
 
 TEST_F(LoginServerTest, ProgressSurvivesKilledServer) {
-    constexpr u32 GOLD = 4711;
+    constexpr u32 GOLD = 4711, LEVEL = 3;
     TestClient login(*m_peer, MSG_PROTOCOL_LOGIN), game(*m_peer, MSG_PROTOCOL_GAME);
     login.Login("player");
     const auto travel = login.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
@@ -695,14 +697,17 @@ TEST_F(LoginServerTest, ProgressSurvivesKilledServer) {
         GamePlayer * const player = m_peer->Game().Instances().front().players.front();
         m_peer->Game().SendWorld(player);
         GameSetGold(*player, GOLD);
+        GameGainExperience(*player, CharLevelGetExperience(LEVEL));
     });
     EXPECT_TRUE(TestUntil([&] {              // the disk may still be busy with the previous save
         game.Request<GamePong>(GamePing{});  // otherwise the connection times out, which also saves
         m_peer->Advance(30000);
         PeerAccounts savedAccounts(m_folder.File("accounts"));
-        const std::string & items =
-            savedAccounts.FindOwner(u"Sorrel Vane")->FindCharacter(u"Sorrel Vane")->saveData["items"];
-        return items.size() >= sizeof(GOLD) && MemLoad<u32>(items.data()) == GOLD;
+        PeerCharacter & character = *savedAccounts.FindOwner(u"Sorrel Vane")->FindCharacter(u"Sorrel Vane");
+        const std::string & items = character.saveData["items"];
+        CharSummary summary;  // of the character selection
+        CharSummaryRead(static_cast<u32>(character.summary.size()), character.summary.data(), &summary);
+        return items.size() >= sizeof(GOLD) && MemLoad<u32>(items.data()) == GOLD && summary.level == LEVEL;
     }));
 }
 
