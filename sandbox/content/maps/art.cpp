@@ -57,7 +57,10 @@ std::vector<MapPlant> MakeMeadowPlants(f32 flowerDensity) {
     return {
         {.files = {PROP_GRASS}, .radius = 2, .density = 0.85f, .pattern = PATCHES, .flags = ZONE_ON_PLANTED},
         {.files = {PROP_GRASS}, .radius = 2, .density = 0.2f},
-        {.files = {PROP_FLOWERS}, .radius = 4, .density = flowerDensity}};
+        {.files = {PROP_FLOWERS},
+         .radius = 4,
+         .density = flowerDensity,
+         .flags = ZONE_ON_FLAT | ZONE_ALIGN_TO_SLOPE}};
 }
 
 MapWeather MakeNightWeather(const MapWeather & day) {

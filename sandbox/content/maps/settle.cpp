@@ -73,18 +73,23 @@ void PropPlacer::AddHouse(const Coord2f & position, f32 degrees, f32 scale) {
     AddProp(PROP_HOUSES[m_houseCount++ % std::size(PROP_HOUSES)], position, degrees, scale, -2);
 }
 
-void PropPlacer::AddRock(const Coord2f & position, f32 degrees, f32 scale, f32 heightOffset) {
-    // RADIUS: of the rock at ground level. MAX_DEPTH: at the edge of a bank the rock must remain visible.
-    constexpr f32 RADIUS = 32, MAX_DEPTH = 24, DIAGONAL = 0.7071f;
+f32 PropPlacer::DropAround(const Coord2f & position, f32 radius) const {
+    constexpr f32 DIAGONAL = 0.7071f;
     constexpr Coord2f DIRECTIONS[] = {{1, 0},  {DIAGONAL, DIAGONAL},   {0, 1},  {-DIAGONAL, DIAGONAL},
                                       {-1, 0}, {-DIAGONAL, -DIAGONAL}, {0, -1}, {DIAGONAL, -DIAGONAL}};
     const f32 groundHeight = m_map->GroundHeight(position);
-    f32 depth = 0;
+    f32 drop = 0;
     for (const Coord2f & direction : DIRECTIONS)
-        depth =
-            std::max(depth, groundHeight - m_map->GroundHeight({position.x + direction.x * RADIUS * scale,
-                                                                position.y + direction.y * RADIUS * scale}));
-    AddProp(PROP_ROCK, position, degrees, scale, heightOffset - std::min(depth, MAX_DEPTH * scale));
+        drop = std::max(drop, groundHeight - m_map->GroundHeight({position.x + direction.x * radius,
+                                                                  position.y + direction.y * radius}));
+    return drop;
+}
+
+void PropPlacer::AddRock(const Coord2f & position, f32 degrees, f32 scale, f32 heightOffset) {
+    // RADIUS: of the rock at ground level. MAX_DEPTH: at the edge of a bank the rock must remain visible.
+    constexpr f32 RADIUS = 32, MAX_DEPTH = 24;
+    AddProp(PROP_ROCK, position, degrees, scale,
+            heightOffset - std::min(DropAround(position, RADIUS * scale), MAX_DEPTH * scale));
 }
 
 void PropPlacer::AddWall(u32 fileId, const Coord2f & position, f32 degrees) {
@@ -96,8 +101,10 @@ void PropPlacer::AddWall(u32 fileId, const Coord2f & position, f32 degrees) {
 }
 
 void PropPlacer::AddTree(u32 fileId, const Coord2f & position, f32 scale) {
+    constexpr f32 ROOT_RADIUS = 34;
     m_trees.push_back(position);
-    m_map->AddProp(fileId, position, HashFractionAt(position, 1) * 360, scale, -3);
+    m_map->AddProp(fileId, position, HashFractionAt(position, 1) * 360, scale,
+                   -3 - DropAround(position, ROOT_RADIUS * scale));
     m_map->AddShadow(position, (fileId == PROP_OAK ? 100 : 50) * scale, 330 * scale);
 }
 

@@ -45,6 +45,8 @@ protected:
     MapFile * m_map;
 
 private:
+    // How much lower the ground is at this distance, in the direction in which it is lowest.
+    f32 DropAround(const Coord2f & position, f32 radius) const;
     // Adds a segment of a town wall. Its stones continue those of the other segments, also on sloping ground.
     void AddWall(u32 fileId, const Coord2f & position, f32 degrees);
     void AddGatewayShadow(const Coord2f & position, f32 degrees = 0);

@@ -380,9 +380,11 @@ void House::Write() const {
 
 void WriteTower(u32 fileId, const Color & stone) {
     SdfModel tower;
-    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
-    tower.Add(SdfLoft(ZUp(0, 0, -10), ZUp(0, 0, 214), VEC_FRONT,
-                      {{0, 52, 52, 52}, {20, 46, 46, 46}, {180, 40, 40, 40}, {224, 40, 40, 40}}, 0.001f));
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back. The foundation is deep
+    // enough for slopes.
+    tower.Add(SdfLoft(
+        ZUp(0, 0, -60), ZUp(0, 0, 214), VEC_FRONT,
+        {{0, 52, 52, 52}, {50, 52, 52, 52}, {70, 46, 46, 46}, {230, 40, 40, 40}, {274, 40, 40, 40}}, 0.001f));
     tower.Add(SdfLoft(ZUp(0, 0, 178), ZUp(0, 0, 216), VEC_FRONT,
                       {{0, 40, 40, 40}, {10, 47, 47, 47}, {38, 47, 47, 47}}, 0.001f));
     tower.Subtract(SdfIntersect(SdfInfiniteCylinder({}, VEC_UP, 39), SdfSlab(198, 230)));
@@ -407,7 +409,7 @@ void WriteTower(u32 fileId, const Color & stone) {
     };
     ModelFile model(fileId);
     model.AddTexturedMesh(
-        MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 12}},
+        MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 62}},
                       {.cellSize = 3.6f, .maxTriangles = 620, .width = 512, .height = 512, .painter = paint}),
         FINISH_PLAIN);
     model.AddRoundObstacle(67, 12);  // with space for half a character
