@@ -106,6 +106,11 @@ public:
                 u32 flags = 0);
     // lets the game server address the prop
     void SetPropId(u32 prop, u16 id) { m_ids.push_back({id, static_cast<u16>(prop)}); }
+    // Replaces a model in all props that have been added.
+    void ReplaceProps(u32 fileId, u32 newFileId) {
+        for (Prop & prop : m_props)
+            if (prop.file == fileId) prop.file = newFileId;
+    }
     void AddLight(const Coord2f & point, f32 height, const Color & color, f32 strength, f32 reach);
     void AddBlockedArea(std::vector<Coord2f> corners) {  // characters cannot walk inside
         m_blockedAreas.push_back(std::move(corners));

@@ -12,6 +12,11 @@ TownPlan TarnPlan() {
     plan.groundReplacements = {{GROUND_GRASS, GROUND_SNOW},     {GROUND_MEADOW, GROUND_SNOW},
                                {GROUND_DRY_GRASS, GROUND_THAW}, {GROUND_HEATH, GROUND_THAW},
                                {GROUND_SCREE, GROUND_ROCK},     {GROUND_SAND, GROUND_ROCK}};
+    plan.propReplacements = {{PROP_PINE, PROP_PINE_SNOW},
+                             {PROP_ROCK, PROP_ROCK_SNOW},
+                             {PROP_HOUSE_GREY, PROP_HOUSE_SNOW},
+                             {PROP_TOWER, PROP_TOWER_SNOW},
+                             {PROP_WALL, PROP_WALL_SNOW}};
     plan.exitMarker = PROP_BANNER_PEAK;
     MapWeather & weather = plan.weather;
     weather.fogColor = {0.56f, 0.62f, 0.58f};

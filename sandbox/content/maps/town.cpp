@@ -202,6 +202,7 @@ void WriteTownMap(const TownPlan & plan, const std::function<void(const MapFile 
     for (const TownProp & prop : GetTownProps(plan.file))
         if (prop.file) town.AddPlannedProp(prop.file, prop.position, prop.degrees);
     town.AddQuay(), town.AddTerraces(), town.AddExitMarkers(plan.exitMarker, TOWN_EXIT), town.AddWoods();
+    for (const auto & [prop, replacement] : plan.propReplacements) map.ReplaceProps(prop, replacement);
     map.camera = {-900, -2300, 620};
     map.cameraTarget = {100, 200, 160};
     map.weather = plan.weather;

@@ -39,6 +39,7 @@ struct TownPlan {
     u32 paving = TILE_PAVING;  // texture of the paving
     // replaces the first type of ground by the second
     std::vector<std::pair<Ground, Ground>> groundReplacements = {};
+    std::vector<std::pair<PropFile, PropFile>> propReplacements = {};  // the same for props
     std::vector<MapPlant> plants = MakeMeadowPlants(0.15f);
     PropFile tree = PROP_PINE, otherTree = PROP_OAK;  // every fourth tree is of the other type
     u32 treeCount = 225;

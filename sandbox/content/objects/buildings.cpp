@@ -57,6 +57,7 @@ public:
         } wall = BEAMS;
         bool hasStraw = false;  // instead of tiles
         bool hasShutters = false;
+        Season season = SUMMER;
     };
     explicit House(const Style & style);
     void Write() const;
@@ -355,14 +356,12 @@ Color House::ColorAt(const SurfacePoint & point) const {
 void House::Write() const {
     ModelFile model(m_style.file);
     model.AddTexturedMesh(BuildOpenings(), FINISH_GLOWING, MDL_MESH_NEAR_ONLY);
+    const Painter paint = PaintInSeason(
+        m_style.season, [this](const SurfacePoint & point) { return LayerColors{ColorAt(point)}; });
     model.AddTexturedMesh(
         MeshMakeRigid(
             Build(), {{-97, -76, -m_ridgeHeight - 26}, {97, 76, 14}},
-            {.cellSize = 3.4f,
-             .maxTriangles = 900,
-             .width = 1024,
-             .height = 1024,
-             .painter = [this](const SurfacePoint & point) { return LayerColors{ColorAt(point)}; }}),
+            {.cellSize = 3.4f, .maxTriangles = 900, .width = 1024, .height = 1024, .painter = paint}),
         FINISH_PLAIN);
     // Characters keep a distance of half their width.
     constexpr f32 CLEARANCE = 14, RADIUS = 112;
@@ -378,7 +377,7 @@ void House::Write() const {
     model.Write();
 }
 
-void WriteTower(u32 fileId, const Color & stone) {
+void WriteTower(u32 fileId, const Color & stone, Season season = SUMMER) {
     SdfModel tower;
     // Loft sections: position along the axis, half width, depth to the front, depth to the back. The foundation is deep
     // enough for slopes.
@@ -393,7 +392,7 @@ void WriteTower(u32 fileId, const Color & stone) {
     tower.Intersect(SdfInfiniteCylinder({}, VEC_UP, 53));
     tower.Add(SdfBox(ZUp(0, 44, 41), {21, 7, 45}, 1));
     tower.Subtract(SdfBox(ZUp(0, 50, 38), {16, 6, 41}, 6));
-    const Painter paint = [=](const SurfacePoint & point) {
+    const Painter paint = PaintInSeason(season, [=](const SurfacePoint & point) {
         const f32 height = -point.position.z, angle = std::atan2(point.position.x, point.position.y),
                   slitDistance = std::fabs(std::remainder(angle + 0.5f, 1.5708f)) * 40;
         if (point.position.y > 42 && std::fabs(point.position.x) < 16.5f && height < 79 &&
@@ -406,7 +405,7 @@ void WriteTower(u32 fileId, const Color & stone) {
             height < 175)  // arrow slits
             return LayerColors{{0.05f, 0.05f, 0.06f}};
         return LayerColors{MasonryColor(point, stone, 17, ROUND_MASONRY)};
-    };
+    });
     ModelFile model(fileId);
     model.AddTexturedMesh(
         MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 62}},
@@ -425,7 +424,7 @@ void CutToLength(SdfModel * wall, f32 halfLength) {
             SdfPlane(ZUp(side * (halfLength / STORED_UNIT_SCALE + 0.05f), 0, 0), VEC_RIGHT * side));
 }
 
-void WriteWall(u32 fileId, const Color & stone) {
+void WriteWall(u32 fileId, const Color & stone, Season season = SUMMER) {
     SdfModel wall;
     wall.Add(SdfBox(ZUp(0, 0, 40), {96, 12, 50}, 0.3f));
     wall.Add(SdfBox(ZUp(0, 0, 2), {96, 15, 12}, 0.6f));
@@ -440,9 +439,9 @@ void WriteWall(u32 fileId, const Color & stone) {
          .width = 512,
          .height = 256,
          .isMirrored = true,
-         .painter = [=](const SurfacePoint & point) {
+         .painter = PaintInSeason(season, [=](const SurfacePoint & point) {
              return LayerColors{MasonryColor(point, stone, WALL_COURSE_HEIGHT / MASONRY_COURSE_HEIGHT)};
-         }});
+         })});
     // Adjacent segments continue the wall, so the normals at both ends must match.
     for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(fileId);
@@ -805,8 +804,13 @@ void WriteBuildingModels() {
                                     .paint = {0.46f, 0.36f, 0.22f},
                                     .wall = House::Style::BOARDS}};
     for (const House::Style & style : houses) House(style).Write();
-    WriteTower(PROP_TOWER, STONE), WriteTower(PROP_TOWER_GOLD, SANDSTONE);
-    WriteWall(PROP_WALL, STONE), WriteWall(PROP_WALL_GOLD, SANDSTONE);
+    House::Style snowyHouse = *std::ranges::find(houses, PROP_HOUSE_GREY, &House::Style::file);
+    snowyHouse.file = PROP_HOUSE_SNOW, snowyHouse.season = WINTER;
+    House(snowyHouse).Write();
+    WriteTower(PROP_TOWER, STONE), WriteTower(PROP_TOWER_GOLD, SANDSTONE),
+        WriteTower(PROP_TOWER_SNOW, STONE, WINTER);
+    WriteWall(PROP_WALL, STONE), WriteWall(PROP_WALL_GOLD, SANDSTONE),
+        WriteWall(PROP_WALL_SNOW, STONE, WINTER);
     WriteRuin(), WriteBridge(), WritePlinth(), WriteStatue(), WriteSignpost();
     WriteQuay(PROP_QUAY, STONE), WriteQuay(PROP_QUAY_GOLD, SANDSTONE);
 }

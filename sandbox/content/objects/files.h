@@ -60,6 +60,12 @@ enum PropFile : u32 {  // fronts face +y
     PROP_RUIN = 3100530,         // a piece of a broken wall, 160 long, along x; higher in the west
     PROP_GATEWAY = 3100540,      // the stones around GADGET_PORTCULLIS, 192 long, along x
     PROP_HOLED_STONE = 3100550,  // a standing stone, 330 high, with a round hole that faces along y
+    // The same as PROP_PINE and so on, covered with snow.
+    PROP_PINE_SNOW = 3100600,
+    PROP_ROCK_SNOW = 3100610,
+    PROP_HOUSE_SNOW = 3100620,  // PROP_HOUSE_GREY
+    PROP_TOWER_SNOW = 3100630,
+    PROP_WALL_SNOW = 3100640,
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};

@@ -1,5 +1,6 @@
 // objects.h - one function per group of models, which writes its files.
 #pragma once
+#include "sandbox/builder/model/mesh.h"
 
 void WritePlantModels();
 void WriteBuildingModels();
@@ -9,3 +10,9 @@ void WriteGadgetModels();
 void WriteItemModels();
 void WriteLocationPropModels();
 void WriteDeckEdgeModel();
+
+enum Season : u32 {
+    SUMMER,
+    WINTER,  // snow covers everything that faces up
+};
+Painter PaintInSeason(Season season, const Painter & painter);

@@ -270,11 +270,11 @@ Mesh MakeDistantBranches() {
     return branches;
 }
 
-void WritePine() {
+void WritePine(u32 fileId, const Color & needles) {
     constexpr f32 CROWN_RADIUS = 52, TRUNK_RADIUS = 10, HEIGHT = 480;
     Mesh branches = MakeBranches(14, 0.38f);
-    branches.baseImage = PaintBranch(NEEDLE * 1.45f);
-    WriteTree(PROP_PINE, MakeTrunk({{470, 0.7f}, {200, 8}, {45, 10}, {14, 13, 0.1f}, {-26, 30, 0.22f}}),
+    branches.baseImage = PaintBranch(needles);
+    WriteTree(fileId, MakeTrunk({{470, 0.7f}, {200, 8}, {45, 10}, {14, 13, 0.1f}, {-26, 30, 0.22f}}),
               branches, MakeDistantBranches(), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
@@ -313,7 +313,7 @@ Sdf MakeBoulder(const Coord3f & centre, const Coord3f & radii, u32 seed) {  // a
     return boulder;
 }
 
-void WriteRock() {
+void WriteRock(u32 fileId, Season season) {
     SdfModel rock;
     rock.Add(MakeBoulder(ZUp(-6, -2, 12), {36, 29, 32}, 11));
     rock.Add(MakeBoulder(ZUp(24, 12, 6), {23, 20, 22}, 4), 0.5f);
@@ -322,20 +322,15 @@ void WriteRock() {
         return 2.2f * (Grain(p * 0.09f) - 0.5f) +
                0.6f * std::sin(-p.z * 0.55f + p.x * 0.14f + 3 * Noise(p * 0.05f));
     });
-    ModelFile model(PROP_ROCK);
+    const Painter paint = PaintInSeason(season, [](const SurfacePoint & point) {
+        const f32 layer = std::sin(-point.position.z * 0.55f + point.position.x * 0.14f +
+                                   3 * Noise(point.position * 0.05f));
+        return LayerColors{RockColor(point, STONE * (0.92f + 0.16f * layer))};
+    });
+    ModelFile model(fileId);
     model.AddTexturedMesh(
         MeshMakeRigid(rock, {{-52, -46, -46}, {54, 46, 16}},
-                      {.cellSize = 1.9f,
-                       .maxTriangles = 340,
-                       .width = 256,
-                       .height = 256,
-                       .painter =
-                           [](const SurfacePoint & point) {
-                               const f32 layer =
-                                   std::sin(-point.position.z * 0.55f + point.position.x * 0.14f +
-                                            3 * Noise(point.position * 0.05f));
-                               return LayerColors{RockColor(point, STONE * (0.92f + 0.16f * layer))};
-                           }}),
+                      {.cellSize = 1.9f, .maxTriangles = 340, .width = 256, .height = 256, .painter = paint}),
         FINISH_PLAIN);
     model.AddObstacle({{-40, -22}, {-18, -32}, {24, -30}, {42, -6}, {46, 26}, {18, 34}, {-26, 28}, {-42, 6}});
     model.file.radii.Add({.key = 0, .radius = 46});
@@ -506,7 +501,10 @@ HeadPainter MakeSpikes(const Color & color, u32 interval, f32 startFraction, f32
 }  // namespace
 
 void WritePlantModels() {
-    WriteOak(), WritePine(), WriteBush(), WriteRock(), WriteStone(), WriteHoledStone();
+    constexpr Color FROST = {0.60f, 0.66f, 0.68f};
+    WriteOak(), WriteBush(), WriteStone(), WriteHoledStone();
+    WritePine(PROP_PINE, NEEDLE * 1.45f), WritePine(PROP_PINE_SNOW, FROST);
+    WriteRock(PROP_ROCK, SUMMER), WriteRock(PROP_ROCK_SNOW, WINTER);
     const HeadPainter none = [](const Stalk &) { return Color{0, 0, 0, 0}; };
     WriteGroundCover(
         PROP_GRASS, {.cards = 4, .width = 27, .height = 16, .radius = 24},
