@@ -49,12 +49,12 @@ const std::vector<Coord2f> WOODS = {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3
 constexpr Coord2f LAKE = {8300, -5600}, SISTERS = {5376, 3072};  // positions match the world map
 constexpr Coord2f BURNT_AREA_CENTRE = {-6250, 2760};             // at the end of the side road
 constexpr Coord2f ARRIVAL = {0, -8500};                          // the game server puts objects around it
-constexpr f32 BRIDGE_Y = -2000, RIVER_HALF_WIDTH = 95;
+constexpr f32 BRIDGE_Y = -2000, BRIDGE_SCALE = 1.6f, RIVER_HALF_WIDTH = 135;
 
-// distance from the river's centre line, with an irregular width except at the bridge
+// distance from the river's centre line, with an irregular width; at the bridge the river is narrow
 f32 DistanceFromRiver(f32 x, f32 y) {
     return DistanceToPath({x, y}, RIVER) +
-           70 * TerrainNoise(x, y, 620, 2, 14) * SmoothStep(110, 420, std::hypot(x, y - BRIDGE_Y));
+           Mix(30, 70 * TerrainNoise(x, y, 620, 2, 14), SmoothStep(110, 420, std::hypot(x, y - BRIDGE_Y)));
 }
 
 // distance from the middle of the cliff in the north, positive above it; with buttresses
@@ -74,12 +74,10 @@ f32 HeightAt(f32 x, f32 y) {
     const f32 roadDistance = std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
     height = Mix(210 + edgeRise * 120, height, SmoothStep(60, 1500, roadDistance));
     // The banks next to the bridge are level, so that its ends rest on them.
-    const f32 riverDistance = DistanceFromRiver(x, y), bridgeDistance = std::hypot(x, y - BRIDGE_Y);
-    height = Mix(42, height, SmoothStep(RIVER_HALF_WIDTH + 110, 1500, riverDistance));
-    const f32 riverBed = -70 - 50 * SmoothStep(RIVER_HALF_WIDTH, 0, riverDistance);
-    if (bridgeDistance > 330 || riverDistance < RIVER_HALF_WIDTH)
-        height =
-            Mix(riverBed, height, SmoothStep(RIVER_HALF_WIDTH - 60, RIVER_HALF_WIDTH + 40, riverDistance));
+    constexpr f32 BANK_SLOPE = 0.6f;
+    const f32 riverDistance = DistanceFromRiver(x, y);
+    height = std::min(Mix(42, height, SmoothStep(RIVER_HALF_WIDTH + 110, 1500, riverDistance)),
+                      BANK_SLOPE * (riverDistance - RIVER_HALF_WIDTH));
     const f32 lakeDistance =
         std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * TerrainNoise(x, y, 1300, 2, 12);
     const f32 beach = BeachHeight(lakeDistance - 1746);
@@ -91,7 +89,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
     const f32 height = HeightAt(x, y);
     const f32 slope = SlopeAt(x, y, HeightAt);
     const bool isBank = DistanceFromRiver(x, y) < RIVER_HALF_WIDTH + 70;  // overgrown in spite of the slope
-    if (height < 20 && !isBank) return GROUND_SAND;
+    if (height < (isBank ? 12 : 20)) return GROUND_SAND;  // the lake's beach is wider than the river's
     const f32 roadDistance = std::hypot(DistanceToPath({x, y}, ROAD), std::max(WILDS_EXIT.point.y - y, 0.0f));
     // Two tiles wide: with other widths the road would lose a tile here and there, and get notches.
     if (std::min(roadDistance, DistanceToPath({x, y}, SIDE_ROAD)) < MAP_TILE_SIZE ||
@@ -351,8 +349,9 @@ std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
 void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({10, 10}, GROUNDS);
     map.MakeGround(HeightAt, GroundTypeAt);
-    map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, 1,
-                map.GroundHeight({0, BRIDGE_Y + BRIDGE_HALF_LENGTH}) - map.GroundHeight({0, BRIDGE_Y}));
+    map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, BRIDGE_SCALE,
+                map.GroundHeight({0, BRIDGE_Y + BRIDGE_SCALE * BRIDGE_HALF_LENGTH}) -
+                    map.GroundHeight({0, BRIDGE_Y}));
     AddVegetation(&map), AddLandmarks(&map), AddPlaces(&map);
     map.walkableStarts = {{0, -3000}, {0, -1200}};  // on both banks of the river
     map.camera = {-1500, -4600, 900};

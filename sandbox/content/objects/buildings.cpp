@@ -685,7 +685,8 @@ void WriteBridge() {
                    },
                    ZUp(0, 0, 13), 170};
     };
-    bridge.Add(makeArch(-17, 0, RAIL_X + 5, 0));
+    constexpr f32 ABUTMENT_HEIGHT = 40;  // below the deck; the ellipsoid leaves them at both ends
+    bridge.Add(makeArch(-ABUTMENT_HEIGHT, 0, RAIL_X + 5, 0));
     bridge.Add(makeArch(0, 14, 3, RAIL_X + 2));
     bridge.Subtract(SdfEllipsoid(ZUp(0, 0, -24), {90, 96, 40}));
     for (const f32 y : {HALF_LENGTH - 4, 48.0f, -48.0f, 4 - HALF_LENGTH})
@@ -711,7 +712,7 @@ void WriteBridge() {
     };
     ModelFile model(PROP_BRIDGE);
     model.AddTexturedMesh(
-        MeshMakeRigid(bridge, {{-42, -HALF_LENGTH - 5, -60}, {42, HALF_LENGTH + 5, 24}},
+        MeshMakeRigid(bridge, {{-42, -HALF_LENGTH - 5, -60}, {42, HALF_LENGTH + 5, 44}},
                       {.cellSize = 3.6f, .maxTriangles = 700, .width = 512, .height = 256, .painter = paint}),
         FINISH_PLAIN);
     // The deck is polygon 1, with a portal to the ground at each end. The space below the deck is blocked.
