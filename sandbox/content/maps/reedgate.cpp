@@ -5,7 +5,7 @@
 
 TownPlan ReedgatePlan() {
     TownPlan plan = {.file = MAP_REEDGATE};
-    plan.groundHeight = 32, plan.shoreY = -1150, plan.quayHalfWidth = 100;
+    plan.groundHeight = 32, plan.shoreY = -1150, plan.quayHalfWidth = 0;
     plan.road = {{0, -1100}, {-30, -600}, {40, 0},      {-90, 700},
                  {0, 1400},  {60, 2000},  {-120, 2600}, {40, 3300}};
     plan.squareCentre = {0, -350}, plan.squareRadius = 280;
