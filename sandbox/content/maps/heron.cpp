@@ -6,6 +6,9 @@
 
 TownPlan HeronPlan() {
     constexpr f32 BANK_Y = DECK_EDGE[0].y;  // the boardwalk to the deck begins here
+    // Multiples of 16 below the deck. Map files round other heights, together with those of the ground next to them,
+    // which would rise through the planks.
+    constexpr f32 RIVER_BED = DECK_HEIGHT - 64, DEEP_WATER = DECK_HEIGHT - 304;
     TownPlan plan = {.file = MAP_HERON};
     plan.groundHeight = DECK_HEIGHT, plan.quayHalfWidth = 0, plan.hasSurf = false;
     plan.squareCentre = {0, -420}, plan.squareRadius = 520;
@@ -14,12 +17,12 @@ TownPlan HeronPlan() {
         if (IsOnDeck(x, y)) return plan.groundHeight;
         const f32 river = SmoothStep(760, 420, y + 160 * TerrainNoise(x, y, 600, 2, 72)) *
                           SmoothStep(2600, 1900, std::fabs(x));
-        const f32 riverBed = Mix(baseHeight, -24 + 14 * TerrainNoise(x, y, 420, 2, 71), river);
+        const f32 riverBed = Mix(baseHeight, RIVER_BED, river);
         bool isBesideDeck = false;  // deep water next to the deck, so that nobody steps off
         for (const f32 offsetX : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
             for (const f32 offsetY : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
                 isBesideDeck |= IsOnDeck(x + offsetX, y + offsetY);
-        if (isBesideDeck && (riverBed < 0 || y < BANK_Y)) return -260.0f;
+        if (isBesideDeck && (riverBed < 0 || y < BANK_Y)) return DEEP_WATER;
         return Mix(
             plan.groundHeight, riverBed,
             SmoothStep(0, MAP_TILE_SIZE, DistanceToPath({x, y}, {{0, BANK_Y}, {0, 1500}}) - MAP_TILE_SIZE));

@@ -4,6 +4,7 @@
 #include "engine/model/model.h"
 #include "qv/agentview/avkeys.h"
 #include "sandbox/content/maps/townprops.h"
+#include "sandbox/content/objects/deck.h"
 #include "testlib/contenttest.h"
 #include <algorithm>
 #include <set>
@@ -97,6 +98,13 @@ TEST_F(MapTest, RendersOtherTowns) {
                   AboveGround(start.x, start.y + 600, 0));
         MapDestroy();
     }
+}
+
+TEST_F(MapTest, GroundStaysBelowPlanksOfDeck) {
+    LoadMap(MAP_HERON);
+    for (f32 x = -384; x <= 384; x += MAP_TILE_SIZE)
+        for (f32 y = -768; y <= 576; y += MAP_TILE_SIZE)
+            if (IsOnDeck(x, y)) EXPECT_NEAR(MapGetAltitude({x, y}), -DECK_HEIGHT, 0.2f) << x << " " << y;
 }
 
 TEST_F(MapTest, ClosedTownGateBlocksPathAndSight) {
