@@ -81,7 +81,7 @@ f32 HeightAt(f32 x, f32 y) {
     const f32 lakeDistance =
         std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * TerrainNoise(x, y, 1300, 2, 12);
     const f32 beach = BeachHeight(lakeDistance - 1746);
-    return LimitWadingDepth(Mix(std::min(beach, 9 + 0.1f * beach), height,
+    return LimitWadingDepth(Mix(std::min(beach, 27 + 0.1f * beach), height,
                                 SmoothStep(1790, 3000, lakeDistance)));  // flat: a marsh
 }
 
@@ -89,7 +89,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
     const f32 height = HeightAt(x, y);
     const f32 slope = SlopeAt(x, y, HeightAt);
     const bool isBank = DistanceFromRiver(x, y) < RIVER_HALF_WIDTH + 70;  // overgrown in spite of the slope
-    if (height < (isBank ? 12 : 20)) return GROUND_SAND;  // the lake's beach is wider than the river's
+    if (height < (isBank ? 12 : 30)) return GROUND_SAND;  // the lake's beach is wider than the river's
     const f32 roadDistance = std::hypot(DistanceToPath({x, y}, ROAD), std::max(WILDS_EXIT.point.y - y, 0.0f));
     // Two tiles wide: with other widths the road would lose a tile here and there, and get notches.
     if (std::min(roadDistance, DistanceToPath({x, y}, SIDE_ROAD)) < MAP_TILE_SIZE ||
