@@ -33,14 +33,20 @@ static const struct {
     {PROP_HOLED_STONE, {88, 30}, 320},
 };
 
+void PropPlacer::ClearGround(const Coord2f & position) {
+    u8 & ground = m_map->GroundTypeNear(position);
+    const bool isPlanted = !(GROUNDS[ground].kind & TRN_KIND_BARE);
+    if (isPlanted && ground != GROUND_SAND) ground = GROUND_DIRT;
+}
+
 u32 PropPlacer::AddProp(u32 fileId, const Coord2f & position, f32 degrees, f32 scale, f32 heightOffset) {
     const u32 prop = m_map->AddProp(fileId, position, degrees, scale, heightOffset);
-    constexpr f32 MIN_BOULDER_SCALE = 0.85f;                  // smaller rocks can be among reeds
-    if (fileId == PROP_ROCK && scale >= MIN_BOULDER_SCALE) {  // plants would grow through the rock
-        u8 & ground = m_map->GroundTypeNear(position);
-        const bool isPlanted = !(GROUNDS[ground].kind & TRN_KIND_BARE);
-        if (isPlanted && ground != GROUND_SAND) ground = GROUND_DIRT;
-    }
+    constexpr f32 MIN_BOULDER_SCALE = 0.85f;  // smaller rocks can be among reeds
+    if (fileId == PROP_ROCK && scale >= MIN_BOULDER_SCALE) ClearGround(position);
+    if (fileId == PROP_TENT)  // larger than a tile
+        for (const f32 x : {-MAP_TILE_SIZE / 2, MAP_TILE_SIZE / 2})
+            for (const f32 y : {-MAP_TILE_SIZE / 2, MAP_TILE_SIZE / 2})
+                ClearGround({position.x + x, position.y + y});
     for (const auto & box : SHADOW_BOXES)
         if (box.file == fileId)
             m_map->AddShadow(position, {box.halfSize.x * scale, box.halfSize.y * scale}, degrees,

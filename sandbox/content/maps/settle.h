@@ -45,6 +45,7 @@ protected:
     MapFile * m_map;
 
 private:
+    void ClearGround(const Coord2f & position);  // plants would grow through a prop there
     // How much lower the ground is at this distance, in the direction in which it is lowest.
     f32 DropAround(const Coord2f & position, f32 radius) const;
     // Adds a segment of a town wall. Its stones continue those of the other segments, also on sloping ground.
