@@ -66,14 +66,14 @@ void AddProps(MapFile * map) {
                                1 + 0.6f * HashFraction(i, circle.stoneCount, 91), -8);
         }
     constexpr f32 MIN_TREE_DISTANCE = 80;                            // trunks do not touch
-    for (u32 i = 0, remaining = 420; i < 20000 && remaining; ++i) {  // groves
+    for (u32 i = 0, remaining = 400; i < 20000 && remaining; ++i) {  // groves
         const Coord2f position = {(HashFraction(i, 1, 91) - 0.5f) * 17000,
                                   (HashFraction(i, 2, 91) - 0.5f) * 19000};
         if (map->GroundHeight(position) < 90 || !isFree(position, 260) ||
-            TerrainNoise(position.x, position.y, 1700, 2, 96) < 0.18f)
+            TerrainNoise(position.x, position.y, 1700, 2, 96) < 0.18f ||
+            placer.IsNearTree(position, MIN_TREE_DISTANCE))
             continue;
         --remaining;
-        if (placer.IsNearTree(position, MIN_TREE_DISTANCE)) continue;
         placer.AddTree(i % 4 ? PROP_OAK : PROP_PINE, position, 0.85f + 0.4f * HashFraction(i, 3, 91));
     }
     for (u32 i = 0; i < 320; ++i) {

@@ -51,16 +51,15 @@ void AddProps(MapFile * map) {
     for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) placer.AddLanternPair({112, y}, {-112, y});
     placer.AddCampfire({-230, 250});
     constexpr f32 MIN_TREE_DISTANCE = 120;
-    for (u32 i = 0, remaining = 130; i < 4000 && remaining; ++i) {
+    for (u32 i = 0, remaining = 90; i < 4000 && remaining; ++i) {
         const Coord2f position = {(HashFraction(i, 1, 6) - 0.5f) * 3400,
                                   (HashFraction(i, 2, 6) - 0.5f) * 3400};
         const f32 height = map->GroundHeight(position);
         if (std::hypot(position.x, position.y - 100) < 720 || height < 70 ||
-            DistanceToPath(position, PATH) < 260)
+            DistanceToPath(position, PATH) < 260 || placer.IsNearTree(position, MIN_TREE_DISTANCE))
             continue;
         if (height < GROUND_HEIGHT + 30 && i % 4) continue;  // only a few on the meadow
         --remaining;
-        if (placer.IsNearTree(position, MIN_TREE_DISTANCE)) continue;
         placer.AddTree(i % 3 ? PROP_PINE : PROP_OAK, position, 0.8f + 0.5f * HashFraction(i, 3, 6));
     }
 }
