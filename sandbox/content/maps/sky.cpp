@@ -53,7 +53,7 @@ struct CloudColors {
     Color bright, dark;
     f32 threshold;  // threshold of the noise; lower values give more clouds
     f32 opacity;
-    f32 density = 1.5f;  // higher values give smaller clouds
+    f32 frequency = 1.5f;  // higher values give smaller clouds
 };
 
 // A flat layer of clouds, which appear denser towards the horizon. They are lit from the sun's side.
@@ -62,7 +62,7 @@ void WriteClouds(u32 fileId, const CloudColors & colors, u32 seed) {
         constexpr f32 CURVE = 0.14f, SUN_SAMPLE_OFFSET = 0.10f;
         const Coord3f point = DomePoint(u, v);
         const f32 length = std::hypot(point.x, point.y, point.z),
-                  scale = colors.density / (point.z / length + CURVE) / length;
+                  scale = colors.frequency / (point.z / length + CURVE) / length;
         const f32 x = point.x * scale, y = point.y * scale;
         const f32 density = CloudsAt(x, y, seed),
                   densityTowardsSun = CloudsAt(x - SUN_SAMPLE_OFFSET, y, seed);
@@ -144,7 +144,7 @@ void WriteSkyTextures() {
                  .dark = {0.66f, 0.72f, 0.80f},
                  .threshold = 0.51f,
                  .opacity = 0.95f,
-                 .density = 3.2f},
+                 .frequency = 3.2f},
                 31);
     WriteNightSky(), WriteSun();
     const auto mist = [](f32 u, f32 v) {
