@@ -1,19 +1,13 @@
 // Items. Two characters of one account use all functions in random order, and the servers restart at any time: no
 // item may be lost or duplicated, and clients must always show the server's state.
 #include "qv/char/chclidisplay.h"
-#include "qv/char/chclistat.h"
 #include "qv/char/chclivendor.h"
-#include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
-#include "qv/const/constcolor.h"
-#include "qv/const/constskill.h"
 #include "qv/const/conststore.h"
 #include "qv/item/itclipvp.h"
 #include "qv/state/msg/acctcliunlock.h"
-#include "qv/state/msg/chclidialog.h"
 #include "qv/state/msg/chclidisplay.h"
 #include "qv/state/msg/chclihero.h"
-#include "qv/state/msg/chcliservice.h"
 #include "qv/state/msg/chclivendor.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
@@ -24,225 +18,20 @@
 #include "qv/state/msg/itclistorage.h"
 #include "qv/state/msg/itclitool.h"
 #include "qv/state/msg/trdcli.h"
-#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/combat/gamefight.h"
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/guild/gameguild.h"
-#include "sandbox/peer/game/hero/gamehero.h"
 #include "sandbox/peer/game/hero/gamemercenary.h"
 #include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/party/gameparty.h"
 #include "sandbox/peer/server/peeraccount.h"
-#include "testlib/logcapture.h"
 #include "testlib/test.h"
-#include "tests/sandbox/peer/testpartymember.h"
+#include "tests/sandbox/peer/game/testitems.h"
 #include "tests/sandbox/peer/testplayer.h"
 #include <set>
 
-namespace {
-
-constexpr u32 TOWN = 5, WILDS = 6;
-
-struct ShownItem {  // an item as the client knows it
-    u32 quantity = 1, bag = ITEM_BAGS, slot = 0, equipSlot = ITEM_EQUIP_SLOTS;
-    auto operator<=>(const ShownItem &) const = default;
-};
-
-class ItemClient {  // one of the two characters
-public:
-    ItemClient(PeerGame & game, PeerAccount & account, const GameCharacter & savedCharacter, u32 map)
-        : character(savedCharacter), m_game(game) {
-        player.character = &character;
-        player.account = &account;
-        player.sendBytes = [this](const std::vector<u8> & wire) { OnWireData(wire); };
-        game.Enter(&player, {.map = map});
-        game.SendWorld(&player);
-    }
-    ~ItemClient() { m_game.Leave(&player); }
-
-    template <class Record>
-    void Send(const Record & record) {
-        PeerMessage message;
-        message.id = Record::ID;
-        message.record.resize(sizeof(record) / sizeof(u32));
-        std::memcpy(message.record.data(), &record, sizeof(record));
-        m_game.Receive(&player, message);
-    }
-    GameInventory & GetInventory() { return GameGetInventory(player); }
-    void ExpectShown() {  // except for equipment of heroes, and goods of merchants
-        std::map<u32, ShownItem> serverItems;
-        for (const auto * list : {&GetInventory().items, &GetInventory().storage->items})
-            for (const GameItem & item : *list)
-                if (!item.heroId)
-                    serverItems[item.id] = {item.quantity, item.bag, item.bag < ITEM_BAGS ? item.slot : 0,
-                                            item.equipSlot};
-        std::map<u32, ShownItem> clientItems;
-        for (const auto & [itemId, shownItem] : m_shown)
-            if (serverItems.contains(itemId) || shownItem.bag < ITEM_BAGS ||
-                shownItem.equipSlot < ITEM_EQUIP_SLOTS)
-                clientItems[itemId] = shownItem;
-        ASSERT_EQ(clientItems, serverItems);
-        ASSERT_EQ(m_gold, GetInventory().gold);
-        ASSERT_EQ(m_storedGold, GetInventory().storage->gold);
-    }
-
-    void Say(const char16_t * text) {
-        ChatSay say = {};
-        GameCopyText(say.text, text);
-        Send(say);
-    }
-
-    GameCharacter character;
-    GamePlayer player;
-    std::vector<u32> offeredItemIds;      // latest goods of a merchant,
-    std::vector<u32> traderItemIds;       // and of a trader
-    u32 quotedPrice = 0;                  // the trader's price
-    std::map<u32, ItemMsg> itemMessages;  // the latest message about each item
-    u32 refusalCount = 0;                 // number of messages in the middle of the screen
-    HeroPoolMsg pool = {};                // the latest entry
-    static inline u32 tradeCount = 0;
-
-private:
-    template <class Record, class Act>
-    static void Handle(const PeerMessage & message, Act act) {
-        if (const auto * record = message.As<Record>()) act(*record);
-    }
-    ShownItem & FindShownItem(u32 itemId) {
-        EXPECT_TRUE(m_shown.contains(itemId))
-            << "message " << m_lastMessageId << " refers to an unknown item";
-        return m_shown[itemId];
-    }
-    void OnWireData(const std::vector<u8> & wire) {
-        static const PeerMessageTable TABLE = [] {
-            PeerMessageTable table;
-            const auto add = [&]<class... Records>(std::tuple<Records...> *) { (table.Add<Records>(), ...); };
-            add(static_cast<
-                std::tuple<ItemMsg, ItemQuantityMsg, ItemRemovedMsg, ItemPlacedMsg, ItemEquippedMsg,
-                           ItemRemovedFromSlotMsg, BagSwappedMsg, InventoryMsg, InventoryGoldMsg,
-                           StorageGoldMsg, TradeDoneMsg, ServiceOfferMsg, ServiceItemsMsg, ServiceGoodsMsg,
-                           ServiceQuoteMsg, ChatNoticeMsg, HeroPoolMsg> *>(nullptr));
-            return table;
-        }();
-        PeerMessage message;
-        if (PeerDecode(TABLE, wire, &message) <= 0) return;
-        m_lastMessageId = message.id;
-        Handle<ItemMsg>(message, [&](auto & it) {
-            m_shown[it.item].quantity = it.quantity;
-            itemMessages[it.item] = it;
-        });
-        Handle<ChatNoticeMsg>(message, [&](auto & it) { refusalCount += it.channel == CHAT_ERROR; });
-        Handle<HeroPoolMsg>(message, [&](auto & it) { pool = it; });
-        Handle<ItemQuantityMsg>(message, [&](auto & it) { FindShownItem(it.item).quantity = it.quantity; });
-        Handle<ItemRemovedMsg>(message, [&](auto & it) { m_shown.erase(it.item); });
-        Handle<ItemRemovedFromSlotMsg>(
-            message, [&](auto & it) { FindShownItem(it.item) = {FindShownItem(it.item).quantity}; });
-        Handle<ItemPlacedMsg>(message, [&](auto & it) {
-            for (const auto & [item, other] : m_shown)
-                if (other.bag == it.bagSlot && other.slot == it.slot)
-                    EXPECT_EQ(item, it.item) << "slot is occupied";
-            FindShownItem(it.item) = {FindShownItem(it.item).quantity, it.bagSlot, it.slot};
-        });
-        Handle<ItemEquippedMsg>(message, [&](auto & it) {
-            ShownItem & shownItem = FindShownItem(it.item) = {FindShownItem(it.item).quantity};
-            if (it.inventory == GAME_INVENTORY_ID) shownItem.equipSlot = it.slot;
-        });
-        Handle<BagSwappedMsg>(message, [&](auto & it) {
-            for (auto & [itemId, shownItem] : m_shown)
-                if (shownItem.bag == it.slot || shownItem.bag == it.otherSlot)
-                    shownItem.bag = it.slot + it.otherSlot - shownItem.bag;
-        });
-        Handle<InventoryMsg>(message, [&](auto & it) {
-            if (it.isPlayer) m_gold = it.gold;
-        });
-        Handle<InventoryGoldMsg>(message, [&](auto & it) { m_gold = it.gold; });
-        Handle<TradeDoneMsg>(message, [&](auto &) { ++tradeCount; });
-        Handle<StorageGoldMsg>(message, [&](auto & it) { m_storedGold = it.gold; });
-        Handle<ServiceOfferMsg>(message, [&](auto & it) {
-            if (it.items.count) offeredItemIds.assign(it.items.items, it.items.items + it.items.count);
-        });
-        const auto offer = [&](auto & it) {
-            offeredItemIds.assign(it.items.items, it.items.items + it.items.count);
-        };
-        Handle<ServiceItemsMsg>(message, offer);
-        Handle<ServiceGoodsMsg>(message, [&](auto & it) {
-            traderItemIds.assign(it.items.items, it.items.items + it.items.count);
-        });
-        Handle<ServiceQuoteMsg>(message, [&](auto & it) { quotedPrice = it.price; });
-    }
-
-    PeerGame & m_game;
-    std::map<u32, ShownItem> m_shown;
-    u32 m_gold = 0, m_storedGold = 0, m_lastMessageId = 0;
-};
-
-using ItemTotals = std::map<u32, i64>;  // quantity by item type; key 0: gold
-
-constexpr u32 FEATURE_MERCENARY_SLOTS = 119;  // a feature of the account
-
-class Servers {  // with all save data
-public:
-    Servers() {
-        savedCharacters[0].name = u"Maren Tal", savedCharacters[1].name = u"Oda Fen";
-        savedCharacters[1].key = {{1}};
-        account.features[FEATURE_MERCENARY_SLOTS] = 3;
-        for (u32 clientIndex : {0, 1}) EnterMap(clientIndex, TOWN);
-    }
-    void EnterMap(u32 clientIndex, u32 map) {
-        clients[clientIndex] =
-            std::make_unique<ItemClient>(*game, account, savedCharacters[clientIndex], map);
-        maps[clientIndex] = map;
-    }
-    void Travel(u32 clientIndex) {
-        game->Leave(&clients[clientIndex]->player);
-        savedCharacters[clientIndex] = clients[clientIndex]->character;
-        clients[clientIndex].reset();
-        EnterMap(clientIndex, maps[clientIndex] == TOWN ? WILDS : TOWN);
-    }
-    void Save() {  // like Peer::Save
-        game->SavePlayers();
-        for (u32 clientIndex : {0, 1}) m_savedCharacters[clientIndex] = clients[clientIndex]->character;
-        m_savedAccountData = account.saveData;
-        m_savedTotals = Count();
-    }
-    void Restart() {
-        for (auto & client : clients) client.reset();
-        game = std::make_unique<PeerGame>();
-        for (u32 clientIndex : {0, 1}) savedCharacters[clientIndex] = m_savedCharacters[clientIndex];
-        account.saveData = m_savedAccountData;
-        for (u32 clientIndex : {0, 1}) EnterMap(clientIndex, TOWN);
-        ASSERT_EQ(Count(), m_savedTotals);
-    }
-    ItemTotals Count() {
-        ItemTotals total;
-        total[0] = clients[0]->GetInventory().storage->gold;
-        const auto add = [&](const std::list<GameItem> & items) {
-            for (const GameItem & item : items) {
-                total[item.def] += item.quantity;
-                if (item.upgradeDef) ++total[item.upgradeDef];
-            }
-        };
-        add(clients[0]->GetInventory().storage->items);
-        for (auto & client : clients) {
-            add(client->GetInventory().items);
-            total[0] += client->GetInventory().gold;
-        }
-        return total;
-    }
-
-    std::unique_ptr<PeerGame> game = std::make_unique<PeerGame>();
-    PeerAccount account;
-    GameCharacter savedCharacters[2];
-    std::unique_ptr<ItemClient> clients[2];
-    u32 maps[2] = {};
-
-private:
-    GameCharacter m_savedCharacters[2];
-    std::map<std::string, std::string> m_savedAccountData;
-    ItemTotals m_savedTotals;
-};
-
 // Selling and salvaging replace items by gold or materials.
-void ExpectFairExchange(const ItemTotals & oldTotals, const ItemTotals & newTotals, i64 gold) {
+static void ExpectFairExchange(const ItemTotals & oldTotals, const ItemTotals & newTotals, i64 gold) {
     i64 lostCount = 0, lostValue = 0;
     std::set<i64> gainedCounts;
     for (u32 def = 1; def < GameCountItemDefs(); ++def) {
@@ -256,8 +45,6 @@ void ExpectFairExchange(const ItemTotals & oldTotals, const ItemTotals & newTota
     EXPECT_TRUE(gainedCounts.empty() || hasMaterialsOfOneItem);
     if (gold) EXPECT_TRUE(gainedCounts.empty());
 }
-
-}  // namespace
 
 TEST(ServerItems, RandomTransfersKeepAllItems) {
     constexpr u32 STEPS = 6000, HERO = 1;
@@ -415,61 +202,6 @@ TEST(ServerItems, MercenaryKeepsAppearance) {
     EXPECT_FALSE(client.GetInventory().FindEquipped(EQUIP_COSTUME, heroId));
 }
 
-TEST(ServerItems, EquippedItemsCanBeSold) {
-    Servers servers;
-    ItemClient & client = *servers.clients[0];
-    const auto isSellable = [](const GameItem & item) {
-        return item.equipSlot < ITEM_EQUIP_SLOTS && !item.heroId && GameItemValue(item.def);
-    };
-    const auto equippedItem = std::ranges::find_if(client.GetInventory().items, isSellable);
-    ASSERT_NE(equippedItem, client.GetInventory().items.end());
-    const u32 itemId = equippedItem->id, price = GameItemValue(equippedItem->def),
-              gold = client.GetInventory().gold;
-    client.Say(u"/merchant 0");
-    ServiceTransact sale = {.service = SERVICE_SELL, .requestedGold = price};
-    sale.offeredItems = {1, {itemId}};
-    sale.offeredQuantities = {1, {1}};
-    client.Send(sale);
-    EXPECT_EQ(client.GetInventory().Find(itemId), nullptr);
-    EXPECT_EQ(client.GetInventory().gold, gold + price);
-}
-
-TEST(ServerItems, EverySkillHasASuitableWeapon) {
-    Servers servers;
-    ItemClient & client = *servers.clients[0];
-    u32 soldWeapons = 0;
-    for (const char16_t * merchant : {u"/merchant 0", u"/merchant 1", u"/merchant 2"}) {
-        client.Say(merchant);
-        for (const u32 itemId : client.offeredItemIds)
-            soldWeapons |= ConstSkillWeaponFromItemType(client.itemMessages.at(itemId).type);
-    }
-    for (u32 skill = 1; skill < SKILLS; ++skill)
-        if (const ConstSkill & skillData = ConstSkillGet(skill); skillData.isUnlockable && skillData.weapons)
-            EXPECT_TRUE(skillData.weapons & soldWeapons) << skill;
-}
-
-TEST(ServerItems, SmithOffersArmourForEachSlot) {
-    Servers servers;
-    ItemClient & client = *servers.clients[0];
-    std::set<u32> slots;
-    for (const char16_t * merchant : {u"/merchant 0", u"/merchant 1", u"/merchant 2"}) {
-        client.Say(merchant);
-        for (const u32 itemId : client.offeredItemIds)
-            slots.insert(ItemCliTypeGetEquipSlot(client.itemMessages.at(itemId).type));
-    }
-    for (u32 slot = EQUIP_CHEST; slot <= EQUIP_HANDS; ++slot) EXPECT_TRUE(slots.contains(slot)) << slot;
-}
-
-TEST(ServerItems, DyerOffersColoursOfCharacterCreation) {
-    Servers servers;
-    ItemClient & client = *servers.clients[0];
-    client.Say(u"/merchant 3");
-    std::set<u32> colors;
-    for (const u32 itemId : client.traderItemIds) colors.insert(client.itemMessages.at(itemId).color);
-    for (u32 i = 0; const u32 color = ConstItemColorGetChoice(i); ++i)
-        EXPECT_TRUE(colors.contains(color)) << color;
-}
-
 TEST(ServerItems, StartingGearHasOneItemPerSlot) {
     PeerGame game;
     PeerAccount account;
@@ -487,12 +219,6 @@ TEST(ServerItems, StartingGearHasOneItemPerSlot) {
     }
 }
 
-static GameItem & FindCarriedItem(ItemClient & client, u32 def) {
-    return *std::ranges::find_if(client.GetInventory().items, [=](const GameItem & item) {
-        return item.def == def && item.bag < ITEM_BAGS;
-    });
-}
-
 TEST(ServerItems, HeroWeaponsLeaveWeaponSets) {
     constexpr u32 HERO = 1, BOW_SET = 1;
     Servers servers;
@@ -504,42 +230,6 @@ TEST(ServerItems, HeroWeaponsLeaveWeaponSets) {
     servers.game->Tick(50);
     client.Send(WeaponSetActivate{.set = BOW_SET});
     EXPECT_EQ(client.GetInventory().Find(bowId)->heroId, HERO);
-}
-
-TEST(ServerItems, MerchantsPayItemValue) {
-    Servers servers;
-    ItemClient & client = *servers.clients[0];
-    const GameItem & hood =
-        *GameGiveItem(client.player, {.def = GAME_ITEM_HOOD, .upgradeDef = GAME_ITEM_RUNE_HEARTH});
-    const u32 itemId = hood.id, price = GameItemValue(hood), gold = client.GetInventory().gold;
-    EXPECT_EQ(price, GameItemValue(GAME_ITEM_HOOD) + GameItemValue(GAME_ITEM_RUNE_HEARTH));
-    client.Say(u"/merchant 0");
-    ServiceTransact sale = {.service = SERVICE_SELL, .requestedGold = price};
-    sale.offeredItems = {1, {itemId}};
-    sale.offeredQuantities = {1, {1}};
-    client.Send(sale);
-    EXPECT_EQ(client.GetInventory().gold, gold + price);
-
-    // The price of a trader only applies to the trader's own goods.
-    const u32 swordId = GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id;
-    client.Say(u"/merchant 3");
-    ServiceQuoteRequest quoteRequest = {.service = SERVICE_TRADE_BUY};
-    quoteRequest.requestedItems = {1, {swordId}};
-    client.Send(quoteRequest);
-    sale.service = SERVICE_TRADE_SELL;
-    sale.offeredItems = {1, {swordId}};
-    client.Send(sale);
-    EXPECT_EQ(client.GetInventory().gold, gold + price);
-    EXPECT_TRUE(client.GetInventory().Find(swordId));
-
-    client.Say(u"/merchant 4");  // trades in lots of ten
-    quoteRequest.requestedItems = {1, {client.traderItemIds.at(0)}};
-    client.Send(quoteRequest);
-    ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .offeredGold = client.quotedPrice};
-    purchase.requestedItems = quoteRequest.requestedItems;
-    client.Send(purchase);
-    EXPECT_TRUE(client.quotedPrice % 10) << "client shows nothing otherwise";
-    EXPECT_EQ(client.GetInventory().gold, gold + price - client.quotedPrice);
 }
 
 // The bookseller gives each book once, wherever the player has put it.
@@ -845,39 +535,6 @@ TEST(ServerItems, UselessItemUseIsRefused) {
     EXPECT_EQ(dye.color, 9u);
 }
 
-TEST(ServerItems, ArchiveUnlocksEachPvpUpgradeByItself) {
-    constexpr u32 POINTS = 10000;
-    Servers servers;
-    ItemClient & client = *servers.clients[0];
-    const auto findLockedUpgrades = [&] {
-        std::set<u32> unlockIds;
-        for (u32 unlockId = 1; unlockId < ITEM_PVP_UNLOCKS; ++unlockId)
-            if (ConstItemPvpGetUnlock(unlockId).file &&
-                !GameHasUnlocked(client.player, UNLOCK_ITEM, unlockId))
-                unlockIds.insert(unlockId);
-        return unlockIds;
-    };
-    GameEarnPoints(client.player, CHAR_STAT_REWARD_POINTS, POINTS);
-    client.Say(u"/service 1");
-    std::set<u32> lockedIds = findLockedUpgrades();
-    ASSERT_FALSE(lockedIds.empty());
-    for (u32 type = 0; type < ITEM_TYPES; ++type) {
-        client.Send(DialogAnswer{.answer = SERVICE_ANSWER_LIST_ITEMS | type});
-        for (const u32 itemId : std::vector(client.offeredItemIds)) {
-            const ItemMsg sample = client.itemMessages.at(itemId);
-            ServiceTransact purchase = {.service = SERVICE_UNLOCK_ITEM};
-            purchase.requestedItems = {1, {itemId}};
-            client.Send(purchase);
-            std::erase_if(lockedIds, [&](u32 unlockId) {
-                return TextIsSame(reinterpret_cast<const CodedChar *>(sample.name),
-                                  TextEncode(ConstItemPvpGetUnlock(unlockId).nameText));
-            });
-            ASSERT_EQ(findLockedUpgrades(), lockedIds);
-        }
-    }
-    EXPECT_TRUE(lockedIds.empty());
-}
-
 // The number of items on the ground is limited, without losing any.
 TEST(ServerItems, AreaLimitsDroppedItems) {
     constexpr u32 GOLD = 1500;
@@ -960,95 +617,6 @@ TEST(ServerItems, AllDyesHaveAColour) {
     EXPECT_GT(GameFromSavedItem(GameToSavedItem({.def = GAME_ITEM_DYE})).color, 1u);
     EXPECT_EQ(GameFromSavedItem(GameToSavedItem({.def = GAME_ITEM_ALBUM, .color = 0x5B})).color, 0x7Bu);
     EXPECT_EQ(GameFromSavedItem(GameToSavedItem({.def = GAME_ITEM_SWORD})).color, 0u);
-}
-
-// Items that are used as payment free their slots for the purchase.
-TEST(ServerItems, PaymentFreesSlotForPurchase) {
-    constexpr u32 KEYS = 6, IRON = 10, PLANKS = 2;
-    Servers servers;
-    ItemClient & client = *servers.clients[0];
-    for (GameItem & item : client.GetInventory().items)  // used up by the trade
-        if (item.def == GAME_ITEM_KEY || item.def == GAME_ITEM_IRON || item.def == GAME_ITEM_PLANK)
-            item.quantity = item.def == GAME_ITEM_KEY ? KEYS : item.def == GAME_ITEM_IRON ? IRON : PLANKS;
-    while (GameGiveItem(client.player, {.def = GAME_ITEM_HOOD})) {
-    }
-    const auto countStacks = [&](u32 def) {
-        return std::ranges::count(client.GetInventory().items, def, &GameItem::def);
-    };
-    const auto staffCount = countStacks(GAME_ITEM_STAFF), swordCount = countStacks(GAME_ITEM_SWORD);
-
-    client.Say(u"/merchant 2");
-    ServiceTransact transaction = {.service = SERVICE_COLLECT};
-    transaction.offeredItems = {1, {FindCarriedItem(client, GAME_ITEM_KEY).id}};
-    transaction.offeredQuantities = {1, {KEYS}};
-    transaction.requestedItems = {1, {client.offeredItemIds.at(1)}};
-    ServiceTransact repeatedStack = transaction;  // names the same stack twice
-    repeatedStack.offeredItems = {2, {transaction.offeredItems.items[0], transaction.offeredItems.items[0]}};
-    repeatedStack.offeredQuantities = {2, {KEYS / 2, KEYS / 2}};
-    FindCarriedItem(client, GAME_ITEM_KEY).quantity = KEYS / 2;
-    client.Send(repeatedStack);
-    EXPECT_EQ(countStacks(GAME_ITEM_STAFF), staffCount);
-    FindCarriedItem(client, GAME_ITEM_KEY).quantity = KEYS;
-    client.Send(transaction);
-    EXPECT_EQ(countStacks(GAME_ITEM_STAFF), staffCount + 1);
-    EXPECT_EQ(countStacks(GAME_ITEM_KEY), 0);
-
-    client.Say(u"/merchant 1");
-    transaction = {.service = SERVICE_CRAFT, .offeredGold = 60};
-    transaction.offeredItems = {
-        2, {FindCarriedItem(client, GAME_ITEM_IRON).id, FindCarriedItem(client, GAME_ITEM_PLANK).id}};
-    transaction.requestedItems = {1, {client.offeredItemIds.at(0)}};
-    transaction.requestedQuantities = {1, {1}};
-    client.Send(transaction);
-    EXPECT_EQ(countStacks(GAME_ITEM_SWORD), swordCount + 1);
-    EXPECT_EQ(countStacks(GAME_ITEM_IRON), 0);
-}
-
-// Crafting needs four materials, gold and a skill point. No other service sells the item or its materials at its own
-// price.
-TEST(ServerItems, CraftingUsesFormula) {
-    constexpr u32 GOLD = 3000, PRICE = 500;
-    constexpr GameItem INGREDIENTS[] = {{.def = GAME_ITEM_CLOTH, .quantity = 10},
-                                        {.def = GAME_ITEM_GLASS, .quantity = 4},
-                                        {.def = GAME_ITEM_CANDLE, .quantity = 2},
-                                        {.def = GAME_ITEM_AMBER, .quantity = 1}};
-    Servers servers;
-    ItemClient & client = *servers.clients[0];
-    GameSetGold(client.player, GOLD);
-    client.Say(u"/merchant 1");
-    const u32 staffId = client.offeredItemIds.back(),
-              amberId = client.offeredItemIds.front() - 1,  // the last of the items that the smith sells
-        skillPoints = GameGetAvailablePoints(client.player, CHAR_STAT_SKILL_POINTS);
-    ServiceTransact transaction = {.service = SERVICE_CRAFT, .offeredGold = PRICE};
-    for (const GameItem & item : INGREDIENTS) {
-        const u32 itemId = GameGiveItem(client.player, {.def = item.def, .quantity = 2 * item.quantity})->id;
-        transaction.offeredItems.items[transaction.offeredItems.count++] = itemId;
-    }
-    transaction.requestedQuantities = {1, {1}};
-    const ItemTotals previousTotals = servers.Count();
-    transaction.requestedItems = {1, {amberId}};
-    client.Send(transaction);
-    ServiceTransact purchase = {.service = SERVICE_BUY,
-                                .offeredGold =
-                                    CharServiceGetPrice(1, GameItemValue(GAME_ITEM_NINE_LANTERNS))};
-    purchase.requestedItems = {1, {staffId}};
-    client.Send(purchase);
-    transaction.requestedItems = purchase.requestedItems;
-    transaction.requestedQuantities = {1, {2}};
-    client.Send(transaction);
-    EXPECT_EQ(servers.Count(), previousTotals) << "cannot be crafted in quantities";
-
-    transaction.requestedQuantities = {1, {1}};
-    client.Send(transaction);
-    ItemTotals expectedTotals = previousTotals;
-    expectedTotals[0] -= PRICE;
-    for (const GameItem & item : INGREDIENTS) expectedTotals[item.def] -= item.quantity;
-    ++expectedTotals[GAME_ITEM_NINE_LANTERNS];
-    EXPECT_EQ(servers.Count(), expectedTotals);
-    EXPECT_EQ(GameGetAvailablePoints(client.player, CHAR_STAT_SKILL_POINTS), skillPoints - 1);
-    GameSpendPoints(client.player, CHAR_STAT_SKILL_POINTS, skillPoints - 1);
-    client.Send(transaction);
-    EXPECT_EQ(servers.Count(), expectedTotals) << "no skill points left";
 }
 
 // Sales and rewards can exceed the limit for withdrawals.
@@ -1168,38 +736,6 @@ TEST(ServerItems, ShopClothesReachEachCharacter) {
     EXPECT_EQ(getStoredClothes().size(), 0u);
     servers.Travel(1);
     EXPECT_EQ(getStoredClothes().size(), PIECES);
-}
-
-TEST(ServerItems, AllTitlesCanBeEarned) {
-    constexpr u32 ALL_PERMILLE = 1000;
-    Servers servers;
-    for (const MapToFile & mapEntry : MAP_TO_FILE)
-        if (mapEntry.map != WILDS && !std::ranges::count(MAPS_WITHOUT_TRAVEL, mapEntry.map))
-            servers.clients[0]->character.saveData["seen maps"] += "," + std::to_string(mapEntry.map) + ",";
-    servers.Travel(0);
-    EXPECT_EQ(GameGetSavedNumber(servers.clients[0]->character.saveData, "title0"), ALL_PERMILLE);
-}
-
-TEST(ServerItems, ShopSkillPacksAddSkills) {
-    GamePlayer player;
-    GameCharacter character;
-    const auto countUnlockedSkills = [&](std::map<u32, u32> features) {
-        PeerAccount account;
-        account.features = std::move(features);
-        player.account = &account, player.character = &character;
-        u32 count = 0;
-        for (u32 skill = 1; skill < SKILLS; ++skill) count += GameHasUnlocked(player, UNLOCK_SKILL, skill);
-        return count;
-    };
-    const std::map<u32, u32> defaultFeatures = PeerAccount().GetFeatures();
-    for (u32 product = PRODUCT_FIRST_SKILLS_OLD; product <= PRODUCT_ALL_SKILLS; ++product) {
-        const u32 feature = ConstStoreGet(product).feature;
-        const bool hasSkills = product <= PRODUCT_THIRD_SKILLS_OLD || product >= PRODUCT_SHARED_SKILLS;
-        if (hasSkills)
-            EXPECT_EQ(countUnlockedSkills({{feature, 1}}) == countUnlockedSkills({}),
-                      defaultFeatures.contains(feature))
-                << product;
-    }
 }
 
 TEST(ServerItems, DroppedGoldCanBePickedUp) {

@@ -232,15 +232,3 @@ TEST(ServerPlayers, NewCharacterHoldsWeaponOfCorrectType) {
         EXPECT_EQ(heldType, weapon);
     }
 }
-
-TEST(ServerPlayers, LoneSpeakerIsInformed) {
-    constexpr u32 MOOR = 6;
-    PeerGame game;
-    TestPlayer client(game, u"Maren Tal", MOOR);
-    const auto countNotices = [&] {
-        return CollectMessages<ChatNoticeMsg>(game, client, [&] { client.Say(u"!Are you coming?"); }).size();
-    };
-    EXPECT_EQ(countNotices(), 1u);
-    const TestPlayer otherPlayer(game, u"Oda Fen", MOOR);
-    EXPECT_EQ(countNotices(), 0u);
-}
