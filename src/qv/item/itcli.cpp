@@ -213,33 +213,27 @@ bool ItemCliComponentFits(u32 item, u32 component) {
 
 namespace {
 
-enum ItemModifierKind : u32 {
-    MODIFIER_FORMULA_SCALE = 42,
-    MODIFIER_CUSTOMIZED,
-    MODIFIER_PVP_UNLOCK,         // a row of the PvP upgrades
-    MODIFIER_UPGRADE_NAME,       // the number of the text
-    MODIFIER_DAMAGE_KIND = 587,  // not part of the description
-    MODIFIER_GRIP = 598,         // not part of the description
-    MODIFIER_UNLOCK_COST = 614,
-};
 constexpr struct {
-    u32 kind;
+    ItemModifierKind kind;
     TextId text;
-    bool hasTwoValues;
+    bool hasTwoValues = false;
 } MODIFIER_TEXTS[] = {
-    {1, TextId{26210}, false}, {2, TextId{26211}, true},  {3, TextId{26212}, false},
-    {4, TextId{26213}, false}, {5, TextId{26214}, false}, {6, TextId{26215}, false},
-    {7, TextId{26216}, false}, {9, TextId{26224}, false}, {MODIFIER_CUSTOMIZED, TextId{26290}, false}};
+    {ITEM_MODIFIER_ARMOUR, TextId{26210}},      {ITEM_MODIFIER_DAMAGE, TextId{26211}, true},
+    {ITEM_MODIFIER_HEALTH, TextId{26212}},      {ITEM_MODIFIER_ENERGY, TextId{26213}},
+    {ITEM_MODIFIER_MORE_DAMAGE, TextId{26214}}, {ITEM_MODIFIER_BAG_SIZE, TextId{26215}},
+    {ITEM_MODIFIER_HEALS, TextId{26216}},       {ITEM_MODIFIER_ATTACKS, TextId{26224}},
+    {ITEM_MODIFIER_CUSTOMIZED, TextId{26290}},
+};
 
 const CodedChar * FormatModifier(const ItemModifier & modifier) {
     constexpr u32 VALUE_BITS = 8, VALUE_MASK = 0xFF;
     constexpr TextId TEXT_UPGRADE{27496}, TEXT_UPGRADE_NAME{54505};
-    if (modifier.kind == MODIFIER_PVP_UNLOCK && modifier.value < ITEM_PVP_UNLOCKS) {
+    if (modifier.kind == ITEM_MODIFIER_PVP_UNLOCK && modifier.value < ITEM_PVP_UNLOCKS) {
         const ConstPvpUnlock & row = ConstItemPvpGetUnlock(modifier.value);
         return TextEncode(TEXT_UPGRADE, {{TEXT_CODED1, TextEncode(row.nameText)},
                                          {TEXT_CODED2, TextEncode(row.descriptionText)}});
     }
-    if (modifier.kind == MODIFIER_UPGRADE_NAME)
+    if (modifier.kind == ITEM_MODIFIER_UPGRADE_NAME)
         return TextEncode(TEXT_UPGRADE_NAME, {{TEXT_CODED1, TextEncode(TextId{modifier.value})}});
     for (const auto & modifierText : MODIFIER_TEXTS) {
         if (modifierText.kind != modifier.kind) continue;
@@ -258,15 +252,16 @@ u32 ItemCliGetModifier(u32 item, u32 kind, u32 defaultValue) {
         if (modifier.kind == kind) return modifier.value;
     return defaultValue;
 }
-u32 ItemCliGetGrip(u32 item) { return ItemCliGetModifier(item, MODIFIER_GRIP, 0); }
-u32 ItemCliGetDamageKind(u32 item) { return ItemCliGetModifier(item, MODIFIER_DAMAGE_KIND, 14); }
+u32 ItemCliGetGrip(u32 item) { return ItemCliGetModifier(item, ITEM_MODIFIER_GRIP, 0); }
+u32 ItemCliGetDamageKind(u32 item) { return ItemCliGetModifier(item, ITEM_MODIFIER_DAMAGE_KIND, 14); }
 
-u32 ItemCliGetUnlockCost(u32 item) { return ItemCliGetModifier(item, MODIFIER_UNLOCK_COST, 0); }
+u32 ItemCliGetUnlockCost(u32 item) { return ItemCliGetModifier(item, ITEM_MODIFIER_UNLOCK_COST, 0); }
 u32 ItemCliGetFormulaScale(u32 item) {
-    return ItemCliGetFormula(item) == ITEM_NO_FORMULA ? 0
-                                                      : ItemCliGetModifier(item, MODIFIER_FORMULA_SCALE, 1);
+    return ItemCliGetFormula(item) == ITEM_NO_FORMULA
+               ? 0
+               : ItemCliGetModifier(item, ITEM_MODIFIER_FORMULA_SCALE, 1);
 }
-bool ItemCliIsCustomized(u32 item) { return ItemCliGetModifier(item, MODIFIER_CUSTOMIZED, 0); }
+bool ItemCliIsCustomized(u32 item) { return ItemCliGetModifier(item, ITEM_MODIFIER_CUSTOMIZED, 0); }
 bool ItemCliIsPlainSingle(u32 item) {
     return ItemCliGetQuantity(item) <= 1 && !ItemCliGetMarkFlag(item) && !ItemCliIsCustomized(item);
 }

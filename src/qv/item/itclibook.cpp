@@ -1,12 +1,10 @@
 #include "qv/item/itclibook.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itclibook.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/topic.h"
-
-// Modifiers that the item's description does not show.
-constexpr u32 MODIFIER_BOOK = 647, MODIFIER_LOW_PAGE_BITS = 648, MODIFIER_HIGH_PAGE_BITS = 649;
 
 static void OnOpened(const BookOpenedMsg & message) {
     if (TOPIC_CHECK(ItemCliGetBook(message.item) != ITEM_BOOKS))
@@ -19,14 +17,14 @@ static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOpened>(), MsgReceived<OnClo
 const TopicMessages ITCLIBOOK_MESSAGES = {SENT, RECEIVED};
 
 u32 ItemCliGetBook(u32 item) {
-    const u32 book = ItemCliGetModifier(item, MODIFIER_BOOK, ITEM_BOOKS);
+    const u32 book = ItemCliGetModifier(item, ITEM_MODIFIER_BOOK, ITEM_BOOKS);
     return book < ITEM_BOOKS && ItemBookDefGet(book).type < BOOK_TYPES ? book : ITEM_BOOKS;
 }
 u32 ItemCliGetBookPages(u32 item) {
     constexpr u32 NO_PAGES = 0, PAGES_PER_MODIFIER = 16, ALL_PAGES_MASK = (1u << ITEM_BOOK_PAGES) - 1;
     // Two modifiers have a bit per page that is filled in.
-    return (ItemCliGetModifier(item, MODIFIER_LOW_PAGE_BITS, NO_PAGES) |
-            ItemCliGetModifier(item, MODIFIER_HIGH_PAGE_BITS, NO_PAGES) << PAGES_PER_MODIFIER) &
+    return (ItemCliGetModifier(item, ITEM_MODIFIER_PAGES, NO_PAGES) |
+            ItemCliGetModifier(item, ITEM_MODIFIER_MORE_PAGES, NO_PAGES) << PAGES_PER_MODIFIER) &
            ALL_PAGES_MASK;
 }
 

@@ -1,10 +1,12 @@
 // Compares the client's items with the server's, after random requests.
+#include "qv/comm/comm.h"
 #include "qv/const/constitem.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itcliset.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/item/gameitems.h"
 #include "testlib/player/gameharness.h"
 #include "testlib/topicharness.h"
@@ -242,12 +244,43 @@ TEST(Inventory, PvpDescriptionsMatchTheirModifiers) {
         if (!pvpItem.file) continue;
         const ItemModifier modifier = GameItemModifiers(GameFindItemDef(pvpItem.file))[0];
         const std::string expected =
-            modifier.kind == GAME_MODIFIER_ARMOUR
+            modifier.kind == ITEM_MODIFIER_ARMOUR
                 ? "Armour: " + std::to_string(modifier.value)
                 : "Damage: " + std::to_string(modifier.value & 0xFF) + "-" +
                       std::to_string(modifier.value >> 8) +
                       ". Attacks per minute: " + std::to_string(GameAttacksPerMinute(pvpItem.itemType));
         EXPECT_EQ(DecodeText(TextEncode(pvpItem.descriptionText)), expected) << row;
+    }
+}
+
+TEST(Inventory, EachModifierIsDescribed) {
+    constexpr u32 ITEM = 4711;
+    GameHarness harness({TOPIC_ITCLI});
+    for (u32 def = 1; def < GameCountItemDefs(); ++def)
+        for (const ItemModifier & modifier : GameItemModifiers(def)) {
+            if (!modifier.kind) continue;
+            ItemMsg item = GameMakeItemMsg(ITEM, 0, {});
+            item.modifiers = {1, {modifier}};
+            harness.ServerPlayer().Send(item);
+            harness.AnswerRequests();
+            const CodedChar *title = nullptr, *text = nullptr;
+            ASSERT_TRUE(ItemCliGetDescription(ITEM, &title, &text));
+            EXPECT_TRUE(text && !DecodeText(text).starts_with('#'))
+                << "Add ItemModifierKind " << modifier.kind << " to MODIFIER_TEXTS in src/qv/item/itcli.cpp, "
+                << "and its text to sandbox/content/items/english.txt.";
+        }
+}
+
+TEST(Inventory, EachRefusalHasAText) {
+    GameHarness harness({TOPIC_COMM});
+    EventSpy<ChatNotice> notices;
+    std::string text;
+    notices.onEvent = [&](const ChatNotice & notice) { text = DecodeText(notice.text); };
+    for (u32 reason = REFUSED_SILENTLY + 1; reason < GAME_REFUSALS; ++reason) {
+        GameSendRefusal(harness.ServerPlayer(), GameRefusal{reason});
+        harness.AnswerRequests();
+        EXPECT_EQ(notices.TakeCount(), 1u);
+        EXPECT_FALSE(text.starts_with('#')) << "Add text " << text << " to sandbox/content/chat/english.txt.";
     }
 }
 

@@ -30,25 +30,25 @@ static constexpr struct {
     u32 attribute;
     ItemModifier perRank;
 } ATTRIBUTE_BONUSES[] = {
-    {0, {GAME_MODIFIER_ARMOUR, 2}},  {5, {GAME_MODIFIER_HEALTH, 4}},  {9, {GAME_MODIFIER_ENERGY, 1}},
-    {13, {GAME_MODIFIER_HEALTH, 4}}, {21, {GAME_MODIFIER_ENERGY, 1}}, {26, {GAME_MODIFIER_ARMOUR, 2}},
-    {30, {GAME_MODIFIER_ENERGY, 1}}, {34, {GAME_MODIFIER_HEALTH, 4}}, {38, {GAME_MODIFIER_ENERGY, 1}},
+    {0, {ITEM_MODIFIER_ARMOUR, 2}},  {5, {ITEM_MODIFIER_HEALTH, 4}},  {9, {ITEM_MODIFIER_ENERGY, 1}},
+    {13, {ITEM_MODIFIER_HEALTH, 4}}, {21, {ITEM_MODIFIER_ENERGY, 1}}, {26, {ITEM_MODIFIER_ARMOUR, 2}},
+    {30, {ITEM_MODIFIER_ENERGY, 1}}, {34, {ITEM_MODIFIER_HEALTH, 4}}, {38, {ITEM_MODIFIER_ENERGY, 1}},
 };
 
 // Effects of PvP upgrades, by row of ConstItemPvpGetUnlock.
 static constexpr ItemModifier PVP_UPGRADES[] = {
     {},
-    {GAME_MODIFIER_MORE_DAMAGE, 8},
-    {GAME_MODIFIER_MORE_DAMAGE, 5},
-    {GAME_MODIFIER_HEALTH, 10},
-    {GAME_MODIFIER_ENERGY, 3},
-    {GAME_MODIFIER_HEALTH, 20},
-    {GAME_MODIFIER_MORE_DAMAGE, 10},
-    {GAME_MODIFIER_MORE_DAMAGE, 10},
-    {GAME_MODIFIER_ARMOUR, 5},
-    {GAME_MODIFIER_ARMOUR, 8},
-    {GAME_MODIFIER_ARMOUR, 5},
-    {GAME_MODIFIER_ENERGY, 2},
+    {ITEM_MODIFIER_MORE_DAMAGE, 8},
+    {ITEM_MODIFIER_MORE_DAMAGE, 5},
+    {ITEM_MODIFIER_HEALTH, 10},
+    {ITEM_MODIFIER_ENERGY, 3},
+    {ITEM_MODIFIER_HEALTH, 20},
+    {ITEM_MODIFIER_MORE_DAMAGE, 10},
+    {ITEM_MODIFIER_MORE_DAMAGE, 10},
+    {ITEM_MODIFIER_ARMOUR, 5},
+    {ITEM_MODIFIER_ARMOUR, 8},
+    {ITEM_MODIFIER_ARMOUR, 5},
+    {ITEM_MODIFIER_ENERGY, 2},
 };
 ItemModifier GameGetPvpUpgradeEffect(u32 unlockId) {
     return unlockId < ArrayLength(PVP_UPGRADES) ? PVP_UPGRADES[unlockId] : ItemModifier{};
@@ -98,14 +98,14 @@ void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOu
     const auto addModifier = [&](const ItemModifier & modifier, u32 times = 1) {
         const u32 value = modifier.value * times;
         switch (modifier.kind) {
-        case GAME_MODIFIER_ARMOUR: armour += value; break;
-        case GAME_MODIFIER_DAMAGE:
+        case ITEM_MODIFIER_ARMOUR: armour += value; break;
+        case ITEM_MODIFIER_DAMAGE:
             weapon.minDamage = value & 0xFF;
             weapon.maxDamage = value >> 8;
             break;
-        case GAME_MODIFIER_HEALTH: maxHealth += value; break;
-        case GAME_MODIFIER_ENERGY: maxEnergy += value; break;
-        case GAME_MODIFIER_MORE_DAMAGE: bonusDamagePercent += value; break;
+        case ITEM_MODIFIER_HEALTH: maxHealth += value; break;
+        case ITEM_MODIFIER_ENERGY: maxEnergy += value; break;
+        case ITEM_MODIFIER_MORE_DAMAGE: bonusDamagePercent += value; break;
         default: break;
         }
     };

@@ -699,10 +699,10 @@ static void OnUseItem(GamePlayer & player, const ItemUse & request) {  // food, 
     if (agent && agent->IsDead()) return GameSendRefusal(player, REFUSED_DEAD);
     const auto modifiers = GameItemModifiers(item->def);
     if (agent && agent->health >= 1 &&
-        std::ranges::count(modifiers, GAME_MODIFIER_HEALS, &ItemModifier::kind))
+        std::ranges::count(modifiers, ITEM_MODIFIER_HEALS, &ItemModifier::kind))
         return GameSendRefusal(player, REFUSED_FULL_HEALTH);
     for (const ItemModifier & modifier : modifiers)
-        if (agent && modifier.kind == GAME_MODIFIER_HEALS)
+        if (agent && modifier.kind == ITEM_MODIFIER_HEALS)
             GameDamageOrHeal(*player.instance, *agent,
                              -static_cast<f32>(modifier.value) / static_cast<f32>(agent->maxHealth),
                              agent->id);

@@ -36,15 +36,15 @@ struct ItemDef {
 // Names for itemkind/*.csv.
 constexpr u32 WEARABLE = ITEM_COMPOSITE | ITEM_DYEABLE;
 constexpr ItemType ITEM_TYPE_COLLECTIBLE = static_cast<ItemType>(TRADER_COLLECTIBLES);  // can only be traded
-constexpr ItemModifier ArmourModifier(u16 value) { return {GAME_MODIFIER_ARMOUR, value}; }
+constexpr ItemModifier ArmourModifier(u16 value) { return {ITEM_MODIFIER_ARMOUR, value}; }
 constexpr ItemModifier DamageModifier(u16 low, u16 high) {
-    return {GAME_MODIFIER_DAMAGE, static_cast<u16>(low | high << 8)};
+    return {ITEM_MODIFIER_DAMAGE, static_cast<u16>(low | high << 8)};
 }
-constexpr ItemModifier HealthModifier(u16 value) { return {GAME_MODIFIER_HEALTH, value}; }
-constexpr ItemModifier EnergyModifier(u16 value) { return {GAME_MODIFIER_ENERGY, value}; }
-constexpr ItemModifier MoreDamageModifier(u16 percent) { return {GAME_MODIFIER_MORE_DAMAGE, percent}; }
-constexpr ItemModifier HealingModifier(u16 points) { return {GAME_MODIFIER_HEALS, points}; }
-constexpr ItemModifier BagSizeModifier(u16 value) { return {GAME_MODIFIER_BAG_SIZE, value}; }
+constexpr ItemModifier HealthModifier(u16 value) { return {ITEM_MODIFIER_HEALTH, value}; }
+constexpr ItemModifier EnergyModifier(u16 value) { return {ITEM_MODIFIER_ENERGY, value}; }
+constexpr ItemModifier MoreDamageModifier(u16 percent) { return {ITEM_MODIFIER_MORE_DAMAGE, percent}; }
+constexpr ItemModifier HealingModifier(u16 points) { return {ITEM_MODIFIER_HEALS, points}; }
+constexpr ItemModifier BagSizeModifier(u16 value) { return {ITEM_MODIFIER_BAG_SIZE, value}; }
 
 constexpr ItemDef ITEM_DEFS[] = {
 #include <table/itemkind.inc>
@@ -142,10 +142,7 @@ ItemMsg GameMakeItemMsg(u32 itemId, u32 file, ItemType type, u32 flags) {
 }
 void GameSendItem(GamePlayer & player, const GameItem & item) {
     const ItemDef & def = ITEM_DEFS[item.def < ITEM_DEF_COUNT ? item.def : 0];
-    constexpr u16 MODIFIER_UNLOCK_COST = 614;
-    constexpr ItemModifier MODIFIER_CUSTOMIZED = {43, 20};  // extra damage in percent
-    constexpr u16 MODIFIER_PVP_UNLOCK = 44, MODIFIER_UPGRADE_NAME = 45;
-    constexpr u16 MODIFIER_BOOK = 647, MODIFIER_PAGES = 648, MODIFIER_MORE_PAGES = 649;  // one bit per page
+    constexpr u16 CUSTOMIZED_DAMAGE_PERCENT = 20;
     ItemMsg msg = {.item = item.id,
                    .file = def.file,
                    .type = def.type,
@@ -167,11 +164,12 @@ void GameSendItem(GamePlayer & player, const GameItem & item) {
         for (const ItemModifier & modifier : ITEM_DEFS[partDef < ITEM_DEF_COUNT ? partDef : 0].modifiers)
             AddModifier(&msg, modifier);
     if (item.upgradeDef && item.upgradeDef < ITEM_DEF_COUNT)
-        AddModifier(&msg, {MODIFIER_UPGRADE_NAME, static_cast<u16>(ITEM_DEFS[item.upgradeDef].nameText)});
+        AddModifier(&msg,
+                    {ITEM_MODIFIER_UPGRADE_NAME, static_cast<u16>(ITEM_DEFS[item.upgradeDef].nameText)});
     if (msg.flags & ITEM_IS_WEAPON)
-        AddModifier(&msg, {GAME_MODIFIER_ATTACKS, static_cast<u16>(GameAttacksPerMinute(def.type))});
+        AddModifier(&msg, {ITEM_MODIFIER_ATTACKS, static_cast<u16>(GameAttacksPerMinute(def.type))});
     if (item.unlockCost)
-        msg.modifiers.items[msg.modifiers.count++] = {MODIFIER_UNLOCK_COST,
+        msg.modifiers.items[msg.modifiers.count++] = {ITEM_MODIFIER_UNLOCK_COST,
                                                       static_cast<u16>(item.unlockCost)};
     if (const ConstPvpUnlock * upgrade = FindSampledUpgrade(item)) {
         msg.file = upgrade->file;
@@ -182,12 +180,13 @@ void GameSendItem(GamePlayer & player, const GameItem & item) {
         AddModifier(&msg, GameGetPvpUpgradeEffect(item.unlocks[0]));
     } else
         for (const u16 unlock : item.unlocks)
-            if (unlock) msg.modifiers.items[msg.modifiers.count++] = {MODIFIER_PVP_UNLOCK, unlock};
-    if (GameIsCustomizedFor(player, item)) msg.modifiers.items[msg.modifiers.count++] = MODIFIER_CUSTOMIZED;
+            if (unlock) msg.modifiers.items[msg.modifiers.count++] = {ITEM_MODIFIER_PVP_UNLOCK, unlock};
+    if (GameIsCustomizedFor(player, item))
+        msg.modifiers.items[msg.modifiers.count++] = {ITEM_MODIFIER_CUSTOMIZED, CUSTOMIZED_DAMAGE_PERCENT};
     if (def.book != GAME_NO_BOOK)
-        for (const ItemModifier & modifier : {ItemModifier{MODIFIER_BOOK, static_cast<u16>(def.book)},
-                                              {MODIFIER_PAGES, static_cast<u16>(item.color)},
-                                              {MODIFIER_MORE_PAGES, static_cast<u16>(item.color >> 16)}})
+        for (const ItemModifier & modifier : {ItemModifier{ITEM_MODIFIER_BOOK, static_cast<u16>(def.book)},
+                                              {ITEM_MODIFIER_PAGES, static_cast<u16>(item.color)},
+                                              {ITEM_MODIFIER_MORE_PAGES, static_cast<u16>(item.color >> 16)}})
             msg.modifiers.items[msg.modifiers.count++] = modifier;
     player.Send(msg);
 }

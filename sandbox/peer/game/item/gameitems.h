@@ -91,17 +91,6 @@ enum GameItemDef : u32 {
 
 u32 GameCountItemDefs();  // including GAME_ITEM_NONE
 
-enum GameModifier : u16 {  // properties of items, described by MODIFIER_TEXTS in src/qv/item/itcli.cpp
-    GAME_MODIFIER_ARMOUR = 1,
-    GAME_MODIFIER_DAMAGE,  // minimum in the lower byte, maximum in the upper one
-    GAME_MODIFIER_HEALTH,
-    GAME_MODIFIER_ENERGY,
-    GAME_MODIFIER_MORE_DAMAGE,  // percent
-    GAME_MODIFIER_BAG_SIZE,
-    GAME_MODIFIER_HEALS,        // points, when the item is consumed
-    GAME_MODIFIER_ATTACKS = 9,  // per minute
-};
-
 constexpr u32 GAME_NO_BAG = ITEM_BAGS;  // the item is equipped, or a bag in use
 constexpr u32 GAME_NOT_EQUIPPED = ITEM_EQUIP_SLOTS;
 constexpr u32 GAME_NO_BOOK = ITEM_BOOKS;

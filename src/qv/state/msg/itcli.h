@@ -7,8 +7,29 @@
 constexpr u32 ITEM_NAME_CHARS = 64;  // coded, including the terminator
 constexpr u32 ITEM_MODIFIERS = 16;
 
-struct ItemModifier {  // a line of the item's description
-    u16 kind;          // ItemModifierKind
+enum ItemModifierKind : u16 {  // what MODIFIER_TEXTS in qv/item/itcli.cpp describes to players
+    ITEM_MODIFIER_ARMOUR = 1,
+    ITEM_MODIFIER_DAMAGE,  // minimum in the lower byte, maximum in the upper one
+    ITEM_MODIFIER_HEALTH,
+    ITEM_MODIFIER_ENERGY,
+    ITEM_MODIFIER_MORE_DAMAGE,  // percent
+    ITEM_MODIFIER_BAG_SIZE,
+    ITEM_MODIFIER_HEALS,            // points, when the item is consumed
+    ITEM_MODIFIER_ATTACKS = 9,      // per minute
+    ITEM_MODIFIER_CUSTOMIZED = 43,  // extra damage for the owner, percent
+    // Not in that table:
+    ITEM_MODIFIER_FORMULA_SCALE = 42,
+    ITEM_MODIFIER_PVP_UNLOCK = 44,    // a row of the PvP upgrades
+    ITEM_MODIFIER_UPGRADE_NAME = 45,  // the number of the text
+    ITEM_MODIFIER_DAMAGE_KIND = 587,
+    ITEM_MODIFIER_GRIP = 598,
+    ITEM_MODIFIER_UNLOCK_COST = 614,
+    ITEM_MODIFIER_BOOK = 647,
+    ITEM_MODIFIER_PAGES = 648,  // one bit per page
+    ITEM_MODIFIER_MORE_PAGES = 649,
+};
+struct ItemModifier {
+    u16 kind;  // ItemModifierKind
     u16 value;
 };
 

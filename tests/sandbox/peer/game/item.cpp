@@ -489,7 +489,7 @@ TEST(ServerItems, SalvagedMaterialMatchesItem) {
         *GameGiveItem(client.player, {.def = GAME_ITEM_JERKIN, .upgradeDef = GAME_ITEM_LINING});
     u32 armour = 0, modifierCount = 0;
     for (const ItemModifier & modifier : client.itemMessages.at(jerkin.id).modifiers)
-        if (modifier.kind == GAME_MODIFIER_ARMOUR) armour = modifier.value, ++modifierCount;
+        if (modifier.kind == ITEM_MODIFIER_ARMOUR) armour = modifier.value, ++modifierCount;
     EXPECT_EQ(modifierCount, 1u);
     EXPECT_GT(armour, GameItemModifiers(GAME_ITEM_JERKIN)[0].value);
 }
