@@ -109,18 +109,28 @@ TEST(Npcs, WalkersMeetAndWaitForPlayers) {
     for (auto & [id, agent] : GameGetWorld(instance).agents)
         if (agent.canWander) walkers.push_back(&agent);
     ASSERT_FALSE(walkers.empty());
+    const auto isFacing = [&](const GameAgent & agent, const GameAgent & other) {
+        constexpr f32 MIN_COSINE = 0.95f;
+        const Coord2f from = GameGetPosition(instance, agent), to = GameGetPosition(instance, other);
+        const PropContextScope scope(GameGetWorld(instance).context);
+        const Coord2f facing = AgentGetFacing(agent.id);
+        return facing.x * (to.x - from.x) + facing.y * (to.y - from.y) >
+               MIN_COSINE * std::hypot(to.x - from.x, to.y - from.y);
+    };
     u32 meetings = 0;
     for (u32 i = 0; i < SECONDS; ++i) {
         PassTime(game, 1000);
         for (const GameAgent * first : walkers)
             for (const GameAgent * second : walkers)
                 meetings += first < second && first->waypoints.empty() && second->waypoints.empty() &&
-                            GameGetDistance(instance, *first, *second) < TALKING_DISTANCE;
+                            GameGetDistance(instance, *first, *second) < TALKING_DISTANCE &&
+                            isFacing(*first, *second) && isFacing(*second, *first);
     }
     EXPECT_GT(meetings, 0u);
 
     const auto isWalking = [](const GameAgent * walker) { return !walker->waypoints.empty(); };
-    while (std::ranges::none_of(walkers, isWalking)) game.Tick(50);
+    for (u32 ms = 0; ms < 1000 * SECONDS && std::ranges::none_of(walkers, isWalking); ms += 50) game.Tick(50);
+    ASSERT_TRUE(std::ranges::any_of(walkers, isWalking));
     const GameAgent & walker = **std::ranges::find_if(walkers, isWalking);
     player.Send(CharTalk{.agent = walker.id});
     for (u32 ms = 0; ms < 1000 * MAX_WAY_SECONDS && !walker.lastInteraction.first; ms += 50) game.Tick(50);

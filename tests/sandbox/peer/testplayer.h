@@ -1,5 +1,5 @@
 // testplayer.h - a client of the game server, with the same simulation of agents as the real one. It sends requests,
-// and records or counts messages. All maps are plains.
+// and records or counts messages.
 #pragma once
 #include "engine/agent/agent.h"
 #include "engine/agent/agmsg.h"
@@ -135,7 +135,8 @@ private:
     PropContext * m_context;
 };
 
-// Returns the messages of this type that the client receives during the action. Calls can be nested.
+// Returns the messages of this type that the server sends to the client during the action. The client itself does not
+// handle any message until then. Calls can be nested.
 template <class Record, class Action>
 std::vector<Record> CollectMessages(PeerGame & game, TestPlayer & client, const Action & action) {
     static const PeerMessageTable TABLE = MakeTable<Record>();

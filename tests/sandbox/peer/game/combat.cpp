@@ -644,10 +644,11 @@ struct ComboFight {
     GameAgent & Foe() { return *GameFindAgent(*client.player.instance, foeId); }
 
     PeerGame game;
-    TestPlayer client{game, u"Maren Tal", MAP};
     u32 foeId = 0, otherFoeId = 0, allyId = 0;
     std::vector<u32> usedAttacks, otherSkills;  // in the order of their use
     u32 refusalCount = 0;
+    TestPlayer client{game, u"Maren Tal",
+                      MAP};  // last, because it still receives messages when it is destroyed
 };
 
 constexpr struct {

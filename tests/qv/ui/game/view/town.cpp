@@ -524,19 +524,22 @@ TEST_F(TownTest, DialogueAndFactionWindowLeaveSpeakerVisible) {
         GmViewCloseWindow(m_view, window);
         return geometry.position.x + geometry.size.x / 2 < geometry.parentSize.x / 2;
     };
-    u32 countOnLeft = 0;
+    u32 countOnLeft = 0, countOnRight = 0;
     for (const u32 agent : agents) {
+        const Coord2f position = AgentGetPosition(agent);
         FrameBroadcast(DialogOpened{
             agent, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"This water is older than the quay."}})});
         const bool isDialogueOnLeft = isOnLeftHalf(GM_WINDOW_TALK);
         const ServiceOffer offer = {
             .service = SERVICE_GUILD_FACTION, .agent = agent, .price = 0, .isNew = true};
         FrameBroadcast(ServiceOffered{&offer});
-        EXPECT_EQ(isOnLeftHalf(GM_WINDOW_FACTION_VENDOR), isDialogueOnLeft) << agent;
-        countOnLeft += isDialogueOnLeft;
+        const bool isFactionWindowOnLeft = isOnLeftHalf(GM_WINDOW_FACTION_VENDOR);
+        if (AgentGetPosition(agent) != position) continue;  // may have walked to the other side
+        EXPECT_EQ(isFactionWindowOnLeft, isDialogueOnLeft) << agent;
+        ++(isDialogueOnLeft ? countOnLeft : countOnRight);
     }
     EXPECT_GT(countOnLeft, 0u);
-    EXPECT_LT(countOnLeft, agents.Count());
+    EXPECT_GT(countOnRight, 0u);
 }
 
 // Next to a house, the camera would otherwise move into the character's head.
