@@ -42,10 +42,6 @@ enum GameItemDef : u32 {
     GAME_ITEM_GREAVES = 26,
     GAME_ITEM_PLATE_BOOTS = 27,
     GAME_ITEM_GAUNTLETS = 28,
-    GAME_ITEM_VESTMENT = 29,
-    GAME_ITEM_SKIRT = 30,
-    GAME_ITEM_SANDALS = 31,
-    GAME_ITEM_WRAPS = 32,
     GAME_ITEM_WAND = 33,
     GAME_ITEM_STAFF = 34,
     GAME_ITEM_DAGGERS = 35,
@@ -61,9 +57,7 @@ enum GameItemDef : u32 {
     GAME_ITEM_LEAF_MARSH = 44,
     GAME_ITEM_LEAF_ROAD = 45,
     GAME_ITEM_LEAF_VERSE = 46,
-    GAME_ITEM_FERN = 47,
     GAME_ITEM_SHELL = 48,
-    GAME_ITEM_FEATHER = 49,
     GAME_ITEM_LINING = 50,
     GAME_ITEM_FIRE_POT = 51,  // ammunition of catapults
     // For armour. Each of the others is for one profession:
@@ -71,7 +65,6 @@ enum GameItemDef : u32 {
     GAME_ITEM_RUNE_WICK = 53,
     GAME_ITEM_RUNE_SHIELD = 54,
     GAME_ITEM_RUNE_ASH = 55,
-    GAME_ITEM_CAP = 56,
     // In the order of the store's products:
     GAME_ITEM_SHOP_CLOTHES = 57,
     GAME_ITEM_SHOP_CLOTHES_TERM = 74,
@@ -88,6 +81,7 @@ enum GameItemDef : u32 {
     GAME_ITEM_WHALE_TOOTH = 83,
     GAME_ITEM_MUSIC_BOX = 84,
 };
+// The next free number is one above the highest of all tables: sort -n itemkind/*.csv | tail -1
 
 u32 GameCountItemDefs();  // including GAME_ITEM_NONE
 
