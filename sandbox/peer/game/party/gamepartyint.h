@@ -46,6 +46,7 @@ struct GamePartyRegistry {
     std::set<std::pair<u32, u32>> invites;  // ids of the inviting and the invited party
     u32 lastPartyId = 0;
     std::map<std::u16string, u32> teams;  // of a match, by character; also of those who may return
+    u32 firstTravelId = 0;                // of a match: the journey of GAME_TEAM_PLAYERS
     GameBot strangers[STRANGER_COUNT];
 };
 GamePartyRegistry & GameGetPartyRegistry(GameInstance & instance);

@@ -143,12 +143,14 @@ static u32 ChooseTeam(const GamePlayer & player) {
     GameInstance & instance = *player.instance;
     if (ConstMissionGet(instance.key.map).type != MISSION_TYPE_MATCH) return GAME_TEAM_PLAYERS;
     auto & teams = GameGetPartyRegistry(instance).teams;
+    u32 & firstTravelId = GameGetPartyRegistry(instance).firstTravelId;
     const GamePartyGroup & group = *GameGetParty(player)->partyGroup;
+    if (teams.empty()) firstTravelId = group.travelId;
     const auto firstMember = std::ranges::find_if(
         group.members, [&](const GamePartyGroup::Member & member) { return teams.contains(member.name); });
-    const u32 team = firstMember != group.members.end() ? teams[firstMember->name]
-                     : group.travelId && !teams.empty() ? u32{GAME_TEAM_MONSTERS}
-                                                        : u32{GAME_TEAM_PLAYERS};
+    const u32 team = firstMember != group.members.end()                  ? teams[firstMember->name]
+                     : group.travelId && group.travelId != firstTravelId ? u32{GAME_TEAM_MONSTERS}
+                                                                         : u32{GAME_TEAM_PLAYERS};
     return teams[player.character->name] = team;
 }
 

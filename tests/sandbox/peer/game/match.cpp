@@ -300,6 +300,30 @@ TEST(ServerMatches, TeamThatStaysAwayLoses) {
     EXPECT_EQ(player->GetReceived<RewardMsg>().size(), 1u) << "wins, although the opponent has more kills";
 }
 
+// The leader gives up before the other member arrives.
+TEST(ServerMatches, LateMemberJoinsOwnTeam) {
+    PeerGame game;
+    game.isPlayerExpected = [](const GameInstanceKey &) { return true; };
+    const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TIDETURN),
+               member = EnterMap(game, {.name = u"Oda Fen"}, TIDETURN),
+               opponent = EnterMap(game, {.name = u"Josk Tarrow"}, TIDETURN);
+    const auto travel = [](TestPartyMember & player) {
+        player.Leave();
+        player.Enter(ARENA, TIDETURN);
+        player.FinishLoading();
+    };
+    member->Join(*leader);
+    for (TestPartyMember * partyLeader : {leader.get(), opponent.get()})
+        TravelWithParty(game, partyLeader->GetParty(), ARENA);
+    travel(*leader);
+    leader->Send(MissionLeave{});
+    leader->Leave();
+    travel(*opponent);
+    travel(*member);
+    EXPECT_EQ(member->player.team, GAME_TEAM_PLAYERS);
+    EXPECT_EQ(opponent->player.team, GAME_TEAM_MONSTERS);
+}
+
 TEST(ServerMatches, StartingPvpWeaponHasDescription) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
         PeerGame game;
