@@ -210,13 +210,10 @@ static void OnTick(GameInstance & instance, u32) {
     if (!botMatch.hasBegun) {
         if (hasPlayers && !GameIsPartyReadyToStart(instance)) return;
         u32 teamSize = 0;
-        bool hasTwoParties = false;
         for (const GamePlayer * player : instance.players)
-            if (GameIsActivePlayer(*player)) {
+            if (GameIsActivePlayer(*player))
                 teamSize = std::max(teamSize, std::min(GameGetParty(*player)->Size(), TEAM_SIZE));
-                hasTwoParties |= player->team != (*activePlayer)->team;
-            }
-        if (!hasTwoParties)
+        if (!GameHasTwoTeams(instance))
             AddFighters(instance, teamSize,
                         hasPlayers ? GameGetLevel(*GameGetParty(**activePlayer)->players[0])
                                    : CHAR_MAX_LEVEL);

@@ -114,6 +114,8 @@ const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacte
 u32 GameGetLastTravelId(PeerGame & game);  // GamePartyGroup::travelId of the latest journey
 // Returns a party on its way here, of which nobody has arrived yet, or null.
 const GamePartyGroup * GameFindTravellingGroup(GameInstance & instance);
+// Whether two parties have arrived for a match, even if one has lost the connection.
+bool GameHasTwoTeams(GameInstance & instance);
 // Whether the character's party is in this instance.
 bool GameHasPartyWithMember(GameInstance & instance, const std::u16string & name);
 void GamePartyMerge(const GameParty & oldParty, GameParty & newParty);

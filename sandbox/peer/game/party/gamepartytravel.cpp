@@ -153,6 +153,11 @@ static u32 ChooseTeam(const GamePlayer & player) {
                                                                          : u32{GAME_TEAM_PLAYERS};
     return teams[player.character->name] = team;
 }
+bool GameHasTwoTeams(GameInstance & instance) {
+    return std::ranges::any_of(GameGetPartyRegistry(instance).teams, [](const auto & nameAndTeam) {
+        return nameAndTeam.second == GAME_TEAM_MONSTERS;
+    });
+}
 
 // The player joins the party before the client has loaded the map.
 void GamePartyOnEnter(GamePlayer & player) {

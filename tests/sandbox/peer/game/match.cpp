@@ -324,6 +324,25 @@ TEST(ServerMatches, LateMemberJoinsOwnTeam) {
     EXPECT_EQ(opponent->player.team, GAME_TEAM_MONSTERS);
 }
 
+TEST(ServerMatches, BotsDoNotReplaceDisconnectedPlayers) {
+    for (const u32 disconnected : {0, 1}) {
+        PeerGame game;
+        std::unique_ptr<TestPartyMember> players[] = {EnterMap(game, {.name = u"Maren Tal"}, TIDETURN),
+                                                      EnterMap(game, {.name = u"Oda Fen"}, TIDETURN)};
+        for (const auto & player : players) TravelWithParty(game, player->GetParty(), ARENA);
+        for (const auto & player : players) {
+            player->Leave();
+            player->Enter(ARENA, TIDETURN);
+        }
+        players[disconnected]->Leave();
+        players[!disconnected]->FinishLoading();
+        PassTime(game, 500);
+        GameInstance & instance = *players[!disconnected]->player.instance;
+        EXPECT_TRUE(instance.states.Get<GameMatch>().isRunning) << disconnected;
+        EXPECT_EQ(instance.players.size(), 1u) << disconnected;
+    }
+}
+
 TEST(ServerMatches, StartingPvpWeaponHasDescription) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
         PeerGame game;
