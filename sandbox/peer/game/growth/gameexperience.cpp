@@ -91,6 +91,10 @@ void GameEarnPoints(GamePlayer & player, u32 stat, u32 points) {
     const u32 availablePoints = GameGetAvailablePoints(player, stat);
     if (availablePoints >= MAX_POINTS) return;
     GameSaveData & saveData = GetSaveData(player, stat);
+    // Accounts of an older version may have spent more than they ever had.
+    const u32 totalPoints = GetTotalPoints(player, stat);
+    if (GameGetSpentPoints(player, stat) > totalPoints)
+        saveData[GetSpentKey(stat)] = std::to_string(totalPoints);
     saveData[GetEarnedKey(stat)] = std::to_string(GameGetSavedNumber(saveData, GetEarnedKey(stat)) +
                                                   std::min(points, MAX_POINTS - availablePoints));
     BroadcastPoints(player, stat);

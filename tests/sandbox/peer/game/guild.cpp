@@ -329,6 +329,9 @@ TEST_F(GuildServerTest, OldFileKeepsInitialPoints) {
         spendPoints("friend@sandbox.invalid", SPENT_POINTS);  // more than it has earned
         EXPECT_EQ(GameGetAvailablePoints(newPlayer->player, CHAR_STAT_REWARD_POINTS), 0u);
     }
+    const auto newPlayer = EnterMap("friend");
+    newPlayer->Say(u"/points 500");
+    EXPECT_EQ(GameGetAvailablePoints(newPlayer->player, CHAR_STAT_REWARD_POINTS), 500u);
 }
 
 TEST_F(GuildServerTest, BotLeadsAgainWhenPlayerResigns) {
