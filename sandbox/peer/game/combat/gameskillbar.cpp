@@ -206,8 +206,9 @@ void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
 // Players who press the key of a refused skill in a fight don't want to stand idle. But they may be running away.
 static void AttackInsteadOfSkill(GameInstance & instance, GameAgent & agent, u32 skill,
                                  const GameAgent & target) {
-    const bool isInFight =
-        target.order.kind && GameGetDistance(instance, agent, target) <= agent.weapon.range;
+    // Monsters without an order have noticed nobody, but players often have none.
+    const bool isInFight = (target.order.kind || GameIsRealPlayer(target)) &&
+                           GameGetDistance(instance, agent, target) <= agent.weapon.range;
     if (isInFight && ConstSkillGet(skill).target == SKILL_TARGET_FOE && !GameIsWalking(instance, agent))
         GameAttackByDefault(agent, target);
 }

@@ -719,6 +719,11 @@ TEST(ServerCombat, RefusedSkillBeginsAttackInFight) {
         EXPECT_EQ(fight.client.GetAgent().order.kind, testCase.attacks ? GameOrder::ATTACK : GameOrder::NONE)
             << testCase.name;
     }
+    ComboFight fight(80);
+    TestPlayer opponent(fight.game, u"Oda Fen", fight.MAP);
+    opponent.GetAgent().team = GAME_TEAM_MONSTERS;
+    fight.Use(LAST_SKILL, opponent.player.agentId);
+    EXPECT_EQ(fight.client.GetAgent().order.kind, GameOrder::ATTACK) << "players need no order to fight";
 }
 
 // While the player runs to a foe to cast a spell on it.
