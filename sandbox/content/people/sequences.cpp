@@ -471,17 +471,19 @@ public:
         struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.hipOffset.y -= 1,
         struck.hipOffset.z -= 0.8f;
         struck.arms[0].hand = {0.34f, 0.30f, -0.40f}, struck.arms[1].hand = {0.30f, 0.36f, -0.36f};
-        // Archers look over a shoulder, because their hips are turned by 24 to 66 degrees.
         PersonPose aiming = pose, struckWhileAiming = struck;
-        aiming.chest.z = 2, aiming.head.z = -52;
-        struckWhileAiming.chest.z = 8, struckWhileAiming.head.z = -46;
-        const auto addFlinch = [&](char weaponClass, const PersonPose & calm, const PersonPose & hit) {
+        aiming.chest.z = 2, struckWhileAiming.chest.z = 8;
+        constexpr u32 TRUNK = 1u << BONE_SPINE | 1u << BONE_CHEST,
+                      TRUNK_AND_HEAD = TRUNK | 1u << BONE_NECK | 1u << BONE_HEAD;
+        const auto addFlinch = [&](char weaponClass, const PersonPose & calm, const PersonPose & hit,
+                                   u32 boneMask) {
             AddOneShot(AvSeqKey(AV_SEQ_FLINCH, weaponClass), 0.55f, {{0, calm}, {0.12f, hit}, {0.55f, calm}})
-                .boneMask = 1u << BONE_SPINE | 1u << BONE_CHEST | 1u << BONE_NECK |
-                            1u << BONE_HEAD;  // the legs continue their own sequence
+                .boneMask = boneMask;  // other bones continue their own sequence
         };
-        addFlinch(ANIM_UNARMED, pose, struck), addFlinch(ANIM_BOW, aiming, struckWhileAiming);
-        addFlinch(ANIM_HAMMER, pose, struck);  // otherwise hammers would use that of bows
+        addFlinch(ANIM_UNARMED, pose, struck, TRUNK_AND_HEAD);
+        // Archers look over a shoulder while they aim, but not while they run.
+        addFlinch(ANIM_BOW, aiming, struckWhileAiming, TRUNK);
+        addFlinch(ANIM_HAMMER, pose, struck, TRUNK_AND_HEAD);  // otherwise hammers would use that of bows
 
         // On the back, flat on the ground
         PersonPose reel = pose, sit = pose, flat = pose;

@@ -88,26 +88,27 @@ TEST_F(CharacterModelTest, HasAttackSequenceForEachWeaponClass) {
     HandleClose(body);
 }
 
-// They stand sideways while they aim. The flinch replaces the turn of the head, but not that of the hips.
+// They stand sideways while they aim, but not while they run.
 TEST_F(CharacterModelTest, ArchersFaceTheirTargetWhenHit) {
     constexpr f32 AIM_SECONDS = 0.5f, COSINE_45_DEGREES = 0.7071f;
-    for (const Sex sex : {MALE, FEMALE}) {
-        const HModel body = Load(BodyFileId(sex));
-        CAvAnimData * const data = AvAnimDataGet(body, false);
-        ModelSeqPlay(body, AvAnimDataResolve(data, ANIM_CLASS_BOW, ANIM_ATTACK).id, MODEL_PLAY_NO_BLEND);
-        ModelAnimate(body, AIM_SECONDS);
-        const AvSequence flinch = AvAnimDataResolve(data, ANIM_CLASS_BOW, ANIM_FLINCH);
-        ModelSeqPlayLayered(body, static_cast<u32>(flinch.index), 0.05f, 0.2f, 0.5f);
-        for (u32 i = 0; i < 10; ++i) {
-            ModelAnimate(body, 0.02f);
-            TArray<Coord3f> positions, directions;
-            ModelGetAttachPoints(body, AV_ATTACH_HEAD, &positions, &directions);
-            EXPECT_GT(directions[0].y, COSINE_45_DEGREES) << i;
+    for (const Sex sex : {MALE, FEMALE})
+        for (const AvAnimation action : {ANIM_ATTACK, ANIM_RUN}) {
+            const HModel body = Load(BodyFileId(sex));
+            CAvAnimData * const data = AvAnimDataGet(body, false);
+            ModelSeqPlay(body, AvAnimDataResolve(data, ANIM_CLASS_BOW, action).id, MODEL_PLAY_NO_BLEND);
+            ModelAnimate(body, AIM_SECONDS);
+            const AvSequence flinch = AvAnimDataResolve(data, ANIM_CLASS_BOW, ANIM_FLINCH);
+            ModelSeqPlayLayered(body, static_cast<u32>(flinch.index), 0.05f, 0.2f, 0.5f);
+            for (u32 i = 0; i < 10; ++i) {
+                ModelAnimate(body, 0.02f);
+                TArray<Coord3f> positions, directions;
+                ModelGetAttachPoints(body, AV_ATTACH_HEAD, &positions, &directions);
+                EXPECT_GT(directions[0].y, COSINE_45_DEGREES) << action << ' ' << i;
+            }
+            AvAnimDataRelease(data);
+            AvAnimDataShutdown();
+            HandleClose(body);
         }
-        AvAnimDataRelease(data);
-        AvAnimDataShutdown();
-        HandleClose(body);
-    }
 }
 
 // A foot on the ground moves backwards relative to the body as fast as the body moves forwards, in each direction.
