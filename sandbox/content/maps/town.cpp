@@ -209,15 +209,20 @@ void WriteTownMap(const TownPlan & plan, const std::function<void(const MapFile 
     map.regions = {{.weather = MakeNightWeather(plan.weather), .tag = MAP_WEATHER_DUSK},
                    {plan.weather, {}, 0, 0, MAP_WEATHER_DAY}};
 
-    // from east to west, since the sea is in the south
-    MapShore east = {.texture = SHORE_SURF}, west = east;
-    for (f32 x = 6000; x > plan.quayHalfWidth + 60; x -= 110) east.points.push_back({x, land.ShoreAt(x) - 6});
-    for (f32 x = -plan.quayHalfWidth - 90; x > -6000; x -= 110)
-        west.points.push_back({x, land.ShoreAt(x) - 6});
+    const auto addSurf = [&](f32 fromX, f32 toX) {  // from east to west, since the sea is in the south
+        MapShore shore = {.texture = SHORE_SURF};
+        for (f32 x = fromX; x > toX; x -= 110) shore.points.push_back({x, land.ShoreAt(x) - 6});
+        map.shores.push_back(shore);
+    };
     for (const auto & [centre, fromDegrees, toDegrees] : plan.shoreTraces)
         map.shores.push_back(
             TraceShore(centre, fromDegrees, toDegrees, [&](f32 x, f32 y) { return land.HeightAt(x, y); }));
-    if (plan.hasSurf && plan.shoreTraces.empty()) map.shores = {east, west};
+    if (plan.hasSurf && plan.shoreTraces.empty()) {
+        if (plan.quayHalfWidth > 0)
+            addSurf(6000, plan.quayHalfWidth + 60), addSurf(-plan.quayHalfWidth - 90, -6000);
+        else
+            addSurf(6000, -6000);
+    }
     map.ambience = SOUND_TOWN, map.music = SOUND_WORLD_MUSIC;
     const Coord2f market = TownGetPlace(plan.file, PLACE_WELL).point;
     map.sounds = {{.file = SOUND_MARKET,
