@@ -100,7 +100,7 @@ foreach(layer ${LAYERS})
       add_library(${name} OBJECT ${sources})
       precompile(${name} cmake/std.h)
       if(NOT SANITIZE AND name MATCHES "^engine[.](frame|gr[.]math)[.]objects$")
-        # Short functions that read no data from servers: checking the stack would take up to 10 % of their time.
+        # Short functions without buffers for data from servers: checking the stack would take up to 10 % of their time.
         target_compile_options(${name} PRIVATE -fno-stack-protector)
       endif()
       if(FUZZ)
