@@ -723,10 +723,11 @@ void WriteBridge() {
     };
     for (const f32 end : {1.0f, -1.0f}) {
         const u8 portal = end > 0 ? 1 : 2;
-        const f32 innerY = end * (HALF_LENGTH - 24);
+        const f32 innerY = end * 48, outerX = end * (RAIL_X + 12);
         addPoint(0, 0, portal, 1, -RAIL_X * end, HALF_LENGTH * end, 0),
             addPoint(0, 0, 0, 0, RAIL_X * end, HALF_LENGTH * end, 0);
-        addPoint(0, 0, 0, 0, RAIL_X * end, innerY, 0), addPoint(0, 0, 0, 0, -RAIL_X * end, innerY, 0);
+        addPoint(0, 0, 0, 0, outerX, end * (HALF_LENGTH - 8), 0), addPoint(0, 0, 0, 0, outerX, innerY, 0);
+        addPoint(0, 0, 0, 0, -outerX, innerY, 0), addPoint(0, 0, 0, 0, -outerX, end * (HALF_LENGTH - 8), 0);
         addPoint(0, MDL_OUTLINE_LOOP_END, 0, 0, -RAIL_X * end, HALF_LENGTH * end, 0);
     }
     addPoint(1, MDL_OUTLINE_START, 0, 0, 0, 0, DeckHeight(0));
