@@ -66,7 +66,7 @@ Image PaintBranch(const Color & color) {
             if (isStem) pixel = Mix(pixel, BARK, 0.5f);
             pixel.a = isStem || twigDistance < (0.6f + 0.8f * needle) * std::sqrt(Clamp(1.05f - twigFraction))
                           ? 1
-                          : 0;
+                          : 0.25f;  // not 0: filtering would show black edges
             return pixel;
         },
         IMAGE_NOT_DITHERED);
