@@ -16,6 +16,7 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "sandbox/peer/game/guild/gameguild.h"
+#include "sandbox/peer/game/match/gamematch.h"
 #include "testlib/player/town.h"
 
 static constexpr u32 OUTPOST = 22, ARENA = 24, MATCH = 7;
@@ -125,8 +126,20 @@ TEST(Party, MemberFollowsAfterLostConnection) {
     second.WaitForExit(player);
 }
 
-TEST(Party, MatchHasAsManyOpponentsAsPlayers) {
-    SecondPlayer second([](Player & other) { JoinAndFollow(other, MATCH, "party_match_second"); });
+// The second player loses the connection during the match, and comes back after the other one has returned.
+static void MissEndOfMatch(Player & player) {
+    JoinAndFollow(player, MATCH, "party_match_second");
+    player.WaitForFrame("Yes");
+    player.Wait(20000);
+    player.Click("Yes");
+    WaitForMap(player, ARENA);
+    player.WaitUntil([&] { return player.CanSee("Your team has won, 3 to 1."); });
+    player.Wait(500);
+    player.TakeScreenshot("party_match_missed");
+}
+
+TEST(Party, MatchHasEqualTeamsAndRewardsAbsentMember) {
+    SecondPlayer second(MissEndOfMatch);
     Player player({.secondPlayer = &second});
     InvitePlayer(player);
     TravelTo(player, ARENA);
@@ -145,6 +158,15 @@ TEST(Party, MatchHasAsManyOpponentsAsPlayers) {
                     std::ranges::count(instance.players, GAME_TEAM_MONSTERS, &GamePlayer::team));
     });
     EXPECT_EQ(opponents, 2u);
+    player.Servers().Run([&] {
+        FindClient(player.Servers(), u"Ilsa Wend", MATCH)->Reset();
+        for (GameInstance & instance : player.Servers().Game().Instances())
+            if (GameMatch & match = instance.states.Get<GameMatch>(); match.isRunning) {
+                match.scores[GAME_TEAM_PLAYERS] = 3, match.scores[GAME_TEAM_MONSTERS] = 1;
+                match.endMs = 1;
+            }
+    });
+    WaitForMap(player, ARENA);
     second.WaitForExit(player);
 }
 

@@ -95,7 +95,8 @@ void GameBeginMatch(GameInstance & instance, u32 opponentCount) {
 }
 
 bool GameUpdateMatchEnding(GameInstance & instance, GameMatchEnding & ending, u32 returnDelayMs, u32 map,
-                           void (*sendResult)(GamePlayer & player)) {
+                           void (*sendResult)(GamePlayer & player),
+                           void (*saveResult)(const GameParty & party, GameCharacter & character)) {
     const u32 nowMs = GameGetWorld(instance).nowMs;
     bool hasNotified = false;
     for (GamePlayer * player : instance.players)
@@ -104,6 +105,12 @@ bool GameUpdateMatchEnding(GameInstance & instance, GameMatchEnding & ending, u3
             sendResult(*player);
             hasNotified = true;
         }
+    for (GamePlayer * player : instance.players) {
+        const GameParty * const party = player->isBot ? nullptr : GameGetParty(*player);
+        if (!party || party->players[0] != player) continue;
+        for (GameCharacter * character : GameFindAbsentCharacters(*party))
+            if (!ending.notifiedCharacters.contains(character)) saveResult(*party, *character);
+    }
     if (hasNotified) ending.returnMs = nowMs + returnDelayMs;
     if (TimeIsBefore(nowMs, ending.returnMs)) return hasNotified;
     ending.returnMs = nowMs + returnDelayMs;  // try again later if the party cannot travel
@@ -151,17 +158,15 @@ static std::string DescribeMatchEnd(const GameMatch & match, u32 ownTeam) {
     }
     return "Time is up.";
 }
-static void GiveMatchReward(GamePlayer & player, const GameMatch & match) {
-    constexpr u32 EXPERIENCE = 400, GOLD = 100, REWARD_POINTS = 500;
+static std::string DescribeResult(const GameMatch & match, u32 ownTeam) {
     const u32 winner = GetWinner(match);
-    const std::string score = FormatScore(match, player.team);
-    GameSendSystemText(player, DescribeMatchEnd(match, player.team));
-    if (winner != player.team) {
-        SendMatchEndTitle(player, winner ? u"Your team has lost" : u"Draw", score);
-        return GameSendSystemText(player, (winner ? "Your team has lost, " : "The match is a draw, ") +
-                                              score + ". You will return in a moment.");
-    }
-    const std::string reason = "Your team has won, " + score + ". You will return in a moment.";
+    return (winner == ownTeam ? "Your team has won, "
+            : winner          ? "Your team has lost, "
+                              : "The match is a draw, ") +
+           FormatScore(match, ownTeam) + ".";
+}
+static void RewardWinner(GamePlayer & player, const std::string & reason) {
+    constexpr u32 EXPERIENCE = 400, GOLD = 100, REWARD_POINTS = 500;
     GameGiveReward(player, std::u16string(reason.begin(), reason.end()), EXPERIENCE, GOLD);
     const u32 oldPoints = GameGetAvailablePoints(player, CHAR_STAT_REWARD_POINTS);
     GameEarnPoints(player, CHAR_STAT_REWARD_POINTS, REWARD_POINTS);
@@ -170,9 +175,30 @@ static void GiveMatchReward(GamePlayer & player, const GameMatch & match) {
                                    ? "You have earned " + std::to_string(gainedPoints) + " reward points."
                                    : "You already have the maximum number of reward points.");
 }
+// Save data of a character who was absent at the end: the result. Only a victory is rewarded.
+static constexpr char SAVE_KEY_VICTORY[] = "match won", SAVE_KEY_OTHER_RESULT[] = "match not won";
+static void SaveResult(const GameParty & party, GameCharacter & character) {
+    const GameMatch & match = party.instance->states.Get<GameMatch>();
+    const u32 team = party.players[0]->team;
+    character.saveData[GetWinner(match) == team ? SAVE_KEY_VICTORY : SAVE_KEY_OTHER_RESULT] =
+        "The match ended while you were away. " + DescribeResult(match, team);
+}
+static void SendSavedResult(GamePlayer & player) {
+    GameSaveData & saveData = player.character->saveData;
+    if (const auto result = saveData.extract(SAVE_KEY_VICTORY)) RewardWinner(player, result.mapped());
+    if (const auto result = saveData.extract(SAVE_KEY_OTHER_RESULT))
+        GameSendSystemText(player, result.mapped());
+}
 static void SendResult(GamePlayer & player) {
     const GameMatch & match = player.instance->states.Get<GameMatch>();
-    player.isObserver ? SendWinner(player, match) : GiveMatchReward(player, match);
+    if (player.isObserver) return SendWinner(player, match);
+    for (const char * key : {SAVE_KEY_VICTORY, SAVE_KEY_OTHER_RESULT}) player.character->saveData.erase(key);
+    const u32 winner = GetWinner(match);
+    const std::string result = DescribeResult(match, player.team) + " You will return in a moment.";
+    GameSendSystemText(player, DescribeMatchEnd(match, player.team));
+    if (winner == player.team) return RewardWinner(player, result);
+    SendMatchEndTitle(player, winner ? u"Your team has lost" : u"Draw", FormatScore(match, player.team));
+    GameSendSystemText(player, result);
 }
 
 bool GameHasMatchEnded(GameInstance & instance) {
@@ -242,7 +268,11 @@ static void OnTick(GameInstance & instance, u32) {
     GameMatch & match = instance.states.Get<GameMatch>();
     const u32 nowMs = GameGetWorld(instance).nowMs;
     if (GameHasMatchEnded(instance))
-        GameUpdateMatchEnding(instance, match.ending, RETURN_DELAY_MS, GAME_RETURN_MAP, SendResult);
+        GameUpdateMatchEnding(instance, match.ending, RETURN_DELAY_MS, GAME_RETURN_MAP, SendResult,
+                              SaveResult);
+    else
+        for (GamePlayer * player : instance.players)
+            if (GameIsActivePlayer(*player)) SendSavedResult(*player);
     if (!match.isRunning) return;
     EndMatchWithoutOpponents(instance, match);
     if (nowMs - match.lastSampleMs >= SAMPLE_INTERVAL_MS) {

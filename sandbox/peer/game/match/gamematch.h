@@ -17,8 +17,12 @@ struct GameMatchEnding {  // of a match or mission
 };
 // Calls sendResult once for each player who is there, or returns. returnDelayMs after the last of these calls, all
 // players travel to `map`, which can be GAME_RETURN_MAP. Returns whether it has called sendResult.
+//
+// saveResult stores the result in an absent member's save data, because the others may leave before the member returns.
+// It is called repeatedly until then. sendResult must remove the saved result.
 bool GameUpdateMatchEnding(GameInstance & instance, GameMatchEnding & ending, u32 returnDelayMs, u32 map,
-                           void (*sendResult)(GamePlayer & player));
+                           void (*sendResult)(GamePlayer & player),
+                           void (*saveResult)(const GameParty & party, GameCharacter & character));
 
 struct GameMatch {
     static constexpr Topic TOPIC = TOPIC_MSCLISCORE;

@@ -90,9 +90,8 @@ u32 CountMonsters(GameInstance & instance) {  // monsters outside of the closed 
     return count;
 }
 
-bool IsHardMode(const GamePlayer & player) {
-    const GameParty * const party = GameGetParty(player);
-    return party && party->state & PARTY_IS_HARD_MODE;
+GameMissionMode GetMode(const GameParty & party) {
+    return party.state & PARTY_IS_HARD_MODE ? GAME_HARD_MODE : GAME_NORMAL_MODE;
 }
 
 // Adds monsters on the dam, which walk in through the gate. In hard mode they have the leader's level.
@@ -119,15 +118,33 @@ u32 GetReturnDelayMs(GameInstance & instance) {
     return MIN_MS + MS_PER_ITEM * std::min(static_cast<u32>(itemCount), MAX_ITEMS);
 }
 
-void GiveMissionReward(GamePlayer & player) {
+void GiveMissionReward(GamePlayer & player, GameMissionMode mode, const std::u16string & reason) {
     constexpr u32 EXPERIENCE = 900, HARD_MODE_EXPERIENCE = 10000;  // that of four monsters
-    if (player.isObserver) return;
     GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, MEDAL_WITHOUT_BONUS);
     // The world map only has hard mode for players who can select it.
-    if (IsHardMode(player))
+    if (mode == GAME_HARD_MODE)
         GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, MEDAL_WITHOUT_BONUS, GAME_HARD_MODE);
-    GameGiveMissionReward(player, u"The wall will stand for another winter. You will return to town shortly.",
-                          IsHardMode(player) ? HARD_MODE_EXPERIENCE : EXPERIENCE);
+    GameGiveMissionReward(player, reason, mode == GAME_HARD_MODE ? HARD_MODE_EXPERIENCE : EXPERIENCE);
+}
+
+// Save data of a character who was absent at the end: the GameMissionMode of the completed mission.
+constexpr char SAVE_KEY_COMPLETED[] = "mission completed";
+void SaveResult(const GameParty & party, GameCharacter & character) {
+    character.saveData[SAVE_KEY_COMPLETED] = std::to_string(GetMode(party));
+}
+void SendSavedResult(GamePlayer & player) {
+    GameSaveData & saveData = player.character->saveData;
+    if (!saveData.contains(SAVE_KEY_COMPLETED)) return;
+    const u32 mode = GameGetSavedNumber(saveData, SAVE_KEY_COMPLETED);
+    saveData.erase(SAVE_KEY_COMPLETED);
+    GiveMissionReward(player, mode ? GAME_HARD_MODE : GAME_NORMAL_MODE,
+                      u"Your party saved Breakwater while you were away.");
+}
+void SendResult(GamePlayer & player) {
+    if (player.isObserver) return;
+    player.character->saveData.erase(SAVE_KEY_COMPLETED);
+    GiveMissionReward(player, GetMode(*GameGetParty(player)),
+                      u"The wall will stand for another winter. You will return to town shortly.");
 }
 
 // --- the mission of Reedgate Camp
@@ -186,11 +203,14 @@ void GameMissionTick(GameInstance & instance, u32) {
         instance.players, [](const GamePlayer * candidate) { return GameIsActivePlayer(*candidate); });
     Mission & mission = instance.states.Get<Mission>();
     const u32 nowMs = GameGetWorld(instance).nowMs;
+    if (!mission.isComplete)
+        for (GamePlayer * arrived : instance.players)
+            if (GameIsActivePlayer(*arrived)) SendSavedResult(*arrived);
     if (instance.key.map != MAP_BREAKWATER || player == instance.players.end()) return;
     if (mission.isComplete) {
         const u32 returnDelayMs = GetReturnDelayMs(instance);
         if (GameUpdateMatchEnding(instance, mission.ending, returnDelayMs, GAME_BREAKWATER_OUTPOST,
-                                  GiveMissionReward))
+                                  SendResult, SaveResult))
             instance.Broadcast(GameMakeStatusClock(u"Return to town", returnDelayMs));
         return;
     }

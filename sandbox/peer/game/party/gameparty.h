@@ -114,6 +114,9 @@ const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacte
 u32 GameGetLastTravelId(PeerGame & game);  // GamePartyGroup::travelId of the latest journey
 // Returns a party on its way here, of which nobody has arrived yet, or null.
 const GamePartyGroup * GameFindTravellingGroup(GameInstance & instance);
+// The characters who are still loading the party's instance, or have lost the connection there and may return. Excludes
+// those who have left it to observe a match.
+std::vector<GameCharacter *> GameFindAbsentCharacters(const GameParty & party);
 // Whether two parties have arrived for a match, even if one has lost the connection.
 bool GameHasTwoTeams(GameInstance & instance);
 // Whether the character's party is in this instance.

@@ -97,6 +97,20 @@ const GamePartyGroup * GameFindTravellingGroup(GameInstance & instance) {
     return nullptr;
 }
 
+std::vector<GameCharacter *> GameFindAbsentCharacters(const GameParty & party) {
+    const PeerGame & game = *GetPeerGame();
+    std::vector<GameCharacter *> characters;
+    for (const GamePlayer * player : party.players)
+        if (!player->hasLoadedMap) characters.push_back(player->character);
+    for (const GamePartyGroup::Member & member : party.partyGroup->members)
+        if (member.presence == GamePartyGroup::DISCONNECTED && GamePartyCanReturn(member) &&
+            game.findOfflineCharacter)
+            if (GameCharacter * const character = game.findOfflineCharacter(member.name);
+                character && !character->saveData.contains(SAVE_KEY_IS_OBSERVER))
+                characters.push_back(character);
+    return characters;
+}
+
 // --- arrival and departure
 
 // There is always room for members who follow the group. Others need the party to be no larger than when they left

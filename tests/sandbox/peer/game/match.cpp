@@ -32,6 +32,15 @@ static void KillOpponent(PeerGame & game, const TestPartyMember & attacker) {
 static void WinMatch(PeerGame & game, const TestPartyMember & player) {
     while (player.player.instance->states.Get<GameMatch>().isRunning) KillOpponent(game, player);
 }
+static void CompleteMission(PeerGame & game, GameInstance & instance) {
+    game.Run([&] {
+        GameMoveGate(instance, true);
+        std::vector<u32> monsterIds;
+        for (const auto & [id, agent] : GameGetWorld(instance).agents)
+            if (agent.team == GAME_TEAM_MONSTERS) monsterIds.push_back(id);
+        for (const u32 monsterId : monsterIds) GameKill(instance, *GameFindAgent(instance, monsterId));
+    });
+}
 static std::vector<u8> GetScoreChart(TestPartyMember & teammate, u32 type = 0) {  // of the players' team
     std::vector<u8> chart;
     for (const ScoreSamplesMsg & msg : teammate.GetReceived<ScoreSamplesMsg>())
@@ -160,6 +169,105 @@ TEST(ServerMatches, ReturningWinnerIsRewarded) {
     EXPECT_EQ(getExperience(*member), reward) << "once";
     for (TestPartyMember * partyMember : {leader.get(), member.get()})
         EXPECT_EQ(partyMember->GetReceived<ScoreTimerMsg>().back().ms, 0u);
+}
+
+namespace {
+
+struct PartyWithAbsentMember {  // in a match against bots, or in a mission
+    explicit PartyWithAbsentMember(u32 missionMap) : map(missionMap) {
+        game.areMonstersPassive = true;
+        game.isPlayerExpected = [](const GameInstanceKey &) { return true; };
+        game.findOfflineCharacter = [this](const std::u16string & name) {
+            return name == member->character.name ? &member->character : nullptr;
+        };
+        member->Join(*leader);
+        PassTime(game, 500);
+    }
+    void Win() {
+        map == ARENA ? WinMatch(game, *leader) : CompleteMission(game, *leader->player.instance);
+        PassTime(game, 200);
+        EXPECT_EQ(leader->GetReceived<RewardMsg>().size(), 1u);
+    }
+    void WaitForDeparture() {
+        constexpr u32 MAX_DELAY_MS = 45000;
+        PassTime(game, MAX_DELAY_MS);
+        EXPECT_TRUE(GameFindDepartedGroup(game, leader->character));
+    }
+    void EnterMap(TestPartyMember & player, u32 nextMap) {
+        player.Enter(nextMap, map);
+        player.FinishLoading();
+        PassTime(game, 100);
+    }
+
+    const u32 map;
+    PeerGame game;
+    const std::unique_ptr<TestPartyMember> leader = ::EnterMap(game, {.name = u"Maren Tal"}, map),
+                                           member = ::EnterMap(game, {.name = u"Oda Fen"}, map);
+};
+
+}  // namespace
+
+TEST(ServerMatches, DisconnectedMemberIsRewardedOnceAnywhere) {
+    constexpr u32 WILDS = 6;
+    for (const u32 map : {ARENA, u32{MAP_BREAKWATER}})
+        for (const u32 returnMap : {map, TOWN, WILDS})
+            for (const bool isLoadingAtEnd : {false, true}) {
+                SCOPED_TRACE(testing::Message() << map << ' ' << returnMap << ' ' << isLoadingAtEnd);
+                PartyWithAbsentMember party(map);
+                TestPartyMember & member = *party.member;
+                member.Leave();
+                if (isLoadingAtEnd) member.Enter(map, map);
+                party.Win();
+                if (returnMap != map) party.WaitForDeparture();
+                if (isLoadingAtEnd) member.Leave();
+                EXPECT_TRUE(member.GetReceived<RewardMsg>().empty());
+                const GameCharacter savedCharacter = member.character;
+                for (const u32 nextMap : {returnMap, returnMap, TOWN}) {
+                    party.EnterMap(member, nextMap);
+                    EXPECT_EQ(member.GetReceived<RewardMsg>().size(), 1u);
+                    member.Leave();
+                }
+                const RewardMsg leadersReward = party.leader->GetReceived<RewardMsg>()[0];
+                EXPECT_EQ(GameGetSavedNumber(member.character.saveData, "experience"),
+                          leadersReward.lines.items[0].amounts[0]);
+                PeerGame restartedGame;
+                const auto returned = EnterMap(restartedGame, savedCharacter, map, map);
+                PassTime(restartedGame, 100);
+                EXPECT_EQ(returned->GetReceived<RewardMsg>().size(), 1u);
+            }
+}
+
+TEST(ServerMatches, MembersWhoLeftBeforeTheEndAreNotRewarded) {
+    const std::pair<const char *, void (*)(PartyWithAbsentMember & party)> DEPARTURES[] = {
+        {"logout", [](PartyWithAbsentMember & party) { party.member->Send(MissionLeave{}); }},
+        {"removed by the leader",
+         [](PartyWithAbsentMember & party) {
+             party.leader->Send(PartyKickPlayer{.player = party.member->player.id});
+         }},
+        {"observes a match",
+         [](PartyWithAbsentMember & party) {
+             party.member->Leave();
+             party.member->character.saveData["watches"] = "1";
+         }},
+        {"plays elsewhere",
+         [](PartyWithAbsentMember & party) {
+             party.member->Leave();
+             party.EnterMap(*party.member, TOWN);
+         }},
+        {"too late to return", [](PartyWithAbsentMember & party) {
+             party.member->Leave();
+             party.leader->GetParty().partyGroup->members[1].leftTime = 1;
+         }}};
+    for (const u32 map : {ARENA, u32{MAP_BREAKWATER}})
+        for (const auto & [name, depart] : DEPARTURES) {
+            PartyWithAbsentMember party(map);
+            depart(party);
+            party.member->Leave();
+            party.Win();
+            party.WaitForDeparture();
+            party.EnterMap(*party.member, TOWN);
+            EXPECT_TRUE(party.member->GetReceived<RewardMsg>().empty()) << map << ' ' << name;
+        }
 }
 
 TEST(ServerMatches, LosersAreNotifiedOfReturn) {
@@ -300,6 +408,11 @@ TEST(ServerMatches, TeamThatStaysAwayLoses) {
     EXPECT_EQ(player->GetReceived<RewardMsg>().size(), 1u) << "wins, although the opponent has more kills";
 }
 
+static void ArriveAtMatch(TestPartyMember & player, u32 previousMap = TIDETURN) {
+    player.Leave();
+    player.Enter(ARENA, previousMap);
+    player.FinishLoading();
+}
 // The leader gives up before the other member arrives.
 TEST(ServerMatches, LateMemberJoinsOwnTeam) {
     PeerGame game;
@@ -307,21 +420,39 @@ TEST(ServerMatches, LateMemberJoinsOwnTeam) {
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TIDETURN),
                member = EnterMap(game, {.name = u"Oda Fen"}, TIDETURN),
                opponent = EnterMap(game, {.name = u"Josk Tarrow"}, TIDETURN);
-    const auto travel = [](TestPartyMember & player) {
-        player.Leave();
-        player.Enter(ARENA, TIDETURN);
-        player.FinishLoading();
-    };
     member->Join(*leader);
     for (TestPartyMember * partyLeader : {leader.get(), opponent.get()})
         TravelWithParty(game, partyLeader->GetParty(), ARENA);
-    travel(*leader);
+    ArriveAtMatch(*leader);
     leader->Send(MissionLeave{});
     leader->Leave();
-    travel(*opponent);
-    travel(*member);
+    ArriveAtMatch(*opponent);
+    ArriveAtMatch(*member);
     EXPECT_EQ(member->player.team, GAME_TEAM_PLAYERS);
     EXPECT_EQ(opponent->player.team, GAME_TEAM_MONSTERS);
+}
+
+TEST(ServerMatches, DisconnectedLoserIsNotifiedElsewhere) {
+    PeerGame game;
+    const auto winner = EnterMap(game, {.name = u"Maren Tal"}, TIDETURN),
+               loser = EnterMap(game, {.name = u"Oda Fen"}, TIDETURN),
+               absentLoser = EnterMap(game, {.name = u"Josk Tarrow"}, TIDETURN);
+    game.isPlayerExpected = [](const GameInstanceKey &) { return true; };
+    game.findOfflineCharacter = [&](const std::u16string &) { return &absentLoser->character; };
+    absentLoser->Join(*loser);
+    for (TestPartyMember * partyLeader : {winner.get(), loser.get()})
+        TravelWithParty(game, partyLeader->GetParty(), ARENA);
+    for (TestPartyMember * player : {winner.get(), loser.get(), absentLoser.get()}) ArriveAtMatch(*player);
+    PassTime(game, 500);
+    absentLoser->Leave();
+    WinMatch(game, *winner);
+    PassTime(game, 100);
+    EXPECT_EQ(winner->GetReceived<RewardMsg>().size(), 1u);
+    absentLoser->Enter(TOWN, ARENA);
+    absentLoser->FinishLoading();
+    PassTime(game, 100);
+    EXPECT_TRUE(absentLoser->HasSeenNotice(u"Your team has lost, 0 to "));
+    EXPECT_TRUE(absentLoser->GetReceived<RewardMsg>().empty());
 }
 
 TEST(ServerMatches, BotsDoNotReplaceDisconnectedPlayers) {
@@ -535,14 +666,7 @@ TEST(ServerMatches, MissionStartsWithoutSlowLoader) {
     EXPECT_NE(std::u16string(slowMember.GetReceived<ObjectiveMsg>().back().text).find(u"(4 left)"),
               std::u16string::npos);
 
-    GameInstance & instance = *leader->player.instance;
-    game.Run([&] {
-        GameMoveGate(instance, true);
-        std::vector<u32> monsterIds;
-        for (const auto & [id, agent] : GameGetWorld(instance).agents)
-            if (agent.team == GAME_TEAM_MONSTERS) monsterIds.push_back(id);
-        for (const u32 monsterId : monsterIds) GameKill(instance, *GameFindAgent(instance, monsterId));
-    });
+    CompleteMission(game, *leader->player.instance);
     EXPECT_TRUE(slowMember.GetReceived<StatusClockMsg>().empty());
     PassTime(game, 200);
     ASSERT_EQ(slowMember.GetReceived<StatusClockMsg>().size(), 1u) << "time to collect items";
