@@ -123,7 +123,8 @@ bool GameHasTwoTeams(GameInstance & instance);
 bool GameHasPartyWithMember(GameInstance & instance, const std::u16string & name);
 void GamePartyMerge(const GameParty & oldParty, GameParty & newParty);
 void GamePartyLeave(GamePlayer & player);  // permanently; players who lose their connection stay members
-void GamePartyAnnounceAbsence(const GamePlayer & player);  // when the player logs out or loses the connection
+// Call it when the player logs out or loses the connection. In matches, it also notifies opponents and observers.
+void GamePartyAnnounceAbsence(const GamePlayer & player);
 // If the party is too large, returns false and informs its leader.
 bool GameCheckMatchPartySize(GameParty & party);
 // True when all members of all parties have arrived, or one has waited long enough. Missions and matches start then.

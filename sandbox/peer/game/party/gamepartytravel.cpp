@@ -192,8 +192,10 @@ void GamePartyOnSendAgents(GamePlayer & player) {
     GameOnPartyChanged(instance, party);
 }
 void GamePartyAnnounceAbsence(const GamePlayer & player) {
-    for (GamePlayer * other : GameGetParty(player)->players)
-        if (other != &player && !other->isBot && other->hasLoadedMap)
+    const bool isMatch = ConstMissionGet(player.instance->key.map).type == MISSION_TYPE_MATCH;
+    for (GamePlayer * other : player.instance->players)
+        if (other != &player && !other->isBot && other->hasLoadedMap &&
+            (isMatch || GameGetParty(*other) == GameGetParty(player)))
             GameSendSystemText(*other, player.character->name + u" is no longer here.");
 }
 void GamePartyOnLeave(GamePlayer & player) {

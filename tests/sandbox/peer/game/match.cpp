@@ -396,6 +396,7 @@ TEST(ServerMatches, TeamThatStaysAwayLoses) {
     ASSERT_EQ(player->player.instance->players.size(), 2u) << "no bots take part";
     game.Run([&] { GameKill(*player->player.instance, *GameFindPlayerAgent(player->player)); });
     opponent->Leave();
+    EXPECT_TRUE(player->HasSeenNotice(u"Oda Fen is no longer here."));
     PassTime(game, MAX_ABSENCE_MS - 1000);
     opponent->Enter(ARENA, ARENA);
     opponent->FinishLoading();
