@@ -67,6 +67,8 @@ TeamPartyMsg GameMakeTeamMsg(GameInstance * instance, u32 team) {
 
 static void OnMapLoaded(GamePlayer & player) {
     if (ConstMissionGet(player.instance->key.map).type != MISSION_TYPE_MATCH) return;
+    // The client would introduce the teams, and cover the result.
+    if (GameHasMatchEnded(*player.instance) && !player.isObserver) return;
     // In a match, the second party plays as GAME_TEAM_MONSTERS.
     for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS})
         player.Send(GameMakeTeamMsg(player.instance, team));

@@ -630,17 +630,21 @@ TEST(ServerMatches, PartiesMeetThatChallengeEachOther) {
     EXPECT_EQ(first->player.instance->players.size(), 2u) << "no bots take part";
     EXPECT_EQ(getTeamName(*first, GAME_TEAM_MONSTERS), u"Oda Fen");
     game.isPlayerExpected = [](const GameInstanceKey &) { return true; };
+    first->Leave();  // loses the connection
+    second->ClearReceived();
+    ArriveAtMatch(*second, ARENA);
+    EXPECT_EQ(getTeamName(*second, GAME_TEAM_PLAYERS), u"Maren Tal") << "also when nobody else is left";
+    ArriveAtMatch(*first, ARENA);
     WinMatch(game, *first);
-    second->Leave();  // loses the connection
+    second->Leave();
     PassTime(game, 100);
     EXPECT_EQ(first->GetReceived<RewardMsg>().size(), 1u);
     first->Leave();
     second->ClearReceived();
-    second->Enter(ARENA, ARENA);
-    second->FinishLoading();
+    ArriveAtMatch(*second, ARENA);
     PassTime(game, 100);
     EXPECT_TRUE(second->HasSeenNotice(u"Your team has lost")) << "also when nobody else is left";
-    EXPECT_EQ(getTeamName(*second, GAME_TEAM_PLAYERS), u"Maren Tal");
+    EXPECT_EQ(getTeamName(*second, GAME_TEAM_PLAYERS), u"") << "the introduction would cover the result";
 }
 
 TEST(ServerMatches, MissionStartsWithoutSlowLoader) {
