@@ -282,9 +282,18 @@ protected:
     void OnCreate(FrameParam param) override {
         CEffectIcon::OnCreate(param);
         AddImage(CtlImageListProc);
-        AddText(FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_BOTTOM);
-        if (!FrameTestStyles(Id(), GM_EFFECT_ICON_COMPACT))
-            FrameSetTextStyle(Child(CHILD_TEXT), CONST_STYLE_HEADER_2);
+        AddText(CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_BOTTOM);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 MIN_HEADER_SIZE = 44;
+        CEffectIcon::OnSize(msg);
+        const FrameId text = Child(CHILD_TEXT);
+        const bool isLarge = msg.size.x >= MIN_HEADER_SIZE && !FrameTestStyles(Id(), GM_EFFECT_ICON_COMPACT);
+        FrameSetTextStyle(text, isLarge ? CONST_STYLE_HEADER_2 : CONST_STYLE_BODY);
+        // The smallest icons are narrower than their text. It begins left of them, because the next icon would cover its
+        // end.
+        const f32 width = std::max(msg.size.x, FrameCalcSize(text).x);
+        FrameSetRect(text, {msg.size.x - width, 0}, {width, msg.size.y});
     }
     bool IsOwnAgent() const { return m_effect.agent == CharCliAgentGetControlled(); }
 };
@@ -307,6 +316,7 @@ private:
         StrPrintf(text, ArrayLength(text), u"%+i%%",
                   static_cast<i32>(m_morale) - static_cast<i32>(MORALE_NEUTRAL));
         CtlTextSetText(Child(CHILD_TEXT), text);
+        FrameInvalidateLayout(Id());
         RefreshTip();
     }
     void RefreshTip() override {
@@ -336,6 +346,7 @@ private:
     GmEffectUpdate Update() override {
         const bool exists = CharCliAgentGetCounter(m_effect.agent, &m_value);
         CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, m_value}}));
+        FrameInvalidateLayout(Id());
         RefreshTip();
         return {.hasEnded = !exists};
     }
@@ -393,8 +404,9 @@ private:
                   height = FrameCalcSize(Child(CHILD_PROGRESS), {width, 0}).y;
         FrameSetRect(Child(CHILD_PROGRESS), {(msg.size.x - width) / 2, msg.size.y * BOTTOM_FRACTION},
                      {width, height});
-        FrameSetRect(Child(CHILD_TEXT), {0, msg.size.y / 8},
-                     {msg.size.x * TEXT_RIGHT_FRACTION, FrameCalcSize(Child(CHILD_TEXT)).y});
+        // Begins left of the icon, because the smallest icons are narrower than three digits.
+        FrameSetRect(Child(CHILD_TEXT), {-msg.size.x, msg.size.y / 8},
+                     {msg.size.x * (1 + TEXT_RIGHT_FRACTION), FrameCalcSize(Child(CHILD_TEXT)).y});
     }
     GmEffectUpdate Update() override {
         RefreshProgress();

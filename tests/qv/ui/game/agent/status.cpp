@@ -251,6 +251,34 @@ TEST_F(EffectsTest, UpkeepTipNamesTargetOnceItIsKnown) {
     s_otherValidAgent = 0;
 }
 
+TEST_F(EffectsTest, SmallIconsShowCompleteNumbers) {
+    constexpr u32 CHILD_TEXT = 2, SKILL_MISSION = 1912;
+    constexpr struct {
+        u32 doneCount, counter, morale;
+    } CASES[] = {{4, 12, 85}, {100, 250, 200}};
+    const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
+    FrameSend(window, GmSetAgent{5});
+    TopicHarness::Receive(BuffMsg{.agent = 5, .skill = SKILL_MISSION, .buff = 1});
+    for (const f32 iconSize : {24.0f, 34.0f, 40.0f, 48.0f})
+        for (const auto & values : CASES) {
+            FrameSetRect(window, {20, 500}, {3 * iconSize, iconSize});
+            TopicHarness::Receive(BuffObjectiveMsg{.doneCount = values.doneCount, .remainingCount = 20});
+            TopicHarness::Receive(BuffCounterMsg{.agent = 5, .hasCounter = 1, .value = values.counter});
+            TopicHarness::Receive(BuffMoraleMsg{.agent = 5, .percent = values.morale});
+            m_harness.Advance(100);
+            const std::vector<FrameId> icons = FrameGetChildren(window);
+            EXPECT_EQ(icons.size(), 3u);
+            for (const FrameId icon : icons) {
+                const FrameId text = FrameGetChild(icon, CHILD_TEXT);
+                const f32 textWidth = FrameCalcSize(text).x, frameWidth = FrameGetGeometry(text).size.x;
+                EXPECT_GT(textWidth, 0);
+                EXPECT_GE(frameWidth, textWidth) << "cut at icon size " << iconSize;
+                EXPECT_LE(FrameMapPoint(text, {frameWidth, 0}, icon).x, iconSize + 0.01f)
+                    << "covered by the next icon at icon size " << iconSize;
+            }
+        }
+}
+
 TEST_F(EffectsTest, AllDisplaysRenderTogether) {
     s_health = {0.62f, 480, 0.01f, 1, CHAR_STATUS_POISONED | CHAR_STATUS_VOW | CHAR_STATUS_BANE};
     s_target = 5;
