@@ -318,15 +318,21 @@ void WriteRock(u32 fileId, Season season) {
     rock.Add(MakeBoulder(ZUp(-6, -2, 12), {36, 29, 32}, 11));
     rock.Add(MakeBoulder(ZUp(24, 12, 6), {23, 20, 22}, 4), 0.5f);
     rock.Add(MakeBoulder(ZUp(-18, 22, 3), {18, 14, 13}, 9), 0.5f);
+    const SdfModel boulders = rock;
     rock.Displace([](const Coord3f & p) {
         return 2.2f * (Grain(p * 0.09f) - 0.5f) +
                0.6f * std::sin(-p.z * 0.55f + p.x * 0.14f + 3 * Noise(p * 0.05f));
     });
-    const Painter paint = PaintInSeason(season, [](const SurfacePoint & point) {
+    Painter paint = PaintInSeason(season, [](const SurfacePoint & point) {
         const f32 layer = std::sin(-point.position.z * 0.55f + point.position.x * 0.14f +
                                    3 * Noise(point.position * 0.05f));
         return LayerColors{RockColor(point, STONE * (0.92f + 0.16f * layer))};
     });
+    if (season == WINTER)  // Without this, snow would cover the upper side of each ripple.
+        paint = [paint, boulders](SurfacePoint point) {
+            point.normal = boulders.Normal(point.position);
+            return paint(point);
+        };
     ModelFile model(fileId);
     model.AddTexturedMesh(
         MeshMakeRigid(rock, {{-52, -46, -46}, {54, 46, 16}},

@@ -147,7 +147,8 @@ TEST_F(ObjectModelTest, RendersProps) {
                 GADGET_LEVER,     GADGET_CATAPULT,  ITEM_POUCH,       ITEM_COINS,     ITEM_BOTTLE,
                 PROJECTILE_ARROW, PROJECTILE_FIRE,  PROJECTILE_STONE, PROP_STONE,     PROP_BANNER_SUN,
                 PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD, PROP_COTTON,
-                PROP_RUIN,        PROP_GATEWAY});
+                PROP_RUIN,        PROP_GATEWAY,     PROP_PINE_SNOW,   PROP_ROCK_SNOW, PROP_HOUSE_SNOW,
+                PROP_TOWER_SNOW,  PROP_WALL_SNOW});
 }
 
 // Renders each model in full detail and in a lower level of detail, at a larger size than in the game.
