@@ -330,7 +330,7 @@ static Mesh BrowsMake(Sex sex, const Face & faceParams, const SdfModel & face) {
                       strand = Noise({across * 26, x * 2.5f, 0});
             const f32 thickness = (0.21f - 0.14f * u) * (0.4f + 0.6f * faceParams.browWidth) *
                                   (1 - 0.3f * softness) * SmoothStep(0, 0.25f, u) * SmoothStep(1, 0.8f, u);
-            Color color = HairColor(0.55f + 0.4f * strand);
+            Color color = HairColor(0.42f + 0.3f * strand);  // darker than on the head
             if (std::fabs(height) > thickness * 2.2f * (strand - 0.2f)) color.a = HAIR_MIN_ALPHA;
             return color;
         },
