@@ -495,8 +495,8 @@ public:
         for (LegPose & leg : sit.legs) leg.foot = {0.5f, 4, 0}, leg.toesOut = 14, leg.pitch = -18;
         flat.hipOffset = {0, -17, -34.3f}, flat.hips = {-88, 0, 0}, flat.chest = {-1, 2, 0},
         flat.head = {6, 0, 16};
-        flat.arms[0] = {{0.74f, -0.10f, -0.56f}, {0.3f, -1, 0.3f}, {0.3f, 0.9f, 0.2f}},
-        flat.arms[1] = {{0.82f, -0.12f, 0.20f}, {0.3f, -1, 0.2f}, {0.2f, 0.8f, 0.5f}};
+        flat.arms[0] = {{0.74f, -0.10f, -0.56f}, {0.3f, -1, 0.3f}, {0.6f, 0.15f, 0.75f}},
+        flat.arms[1] = {{0.82f, -0.12f, 0.20f}, {0.3f, -1, 0.2f}, {-0.25f, 0.15f, 1}};
         flat.legs[0] = {.foot = {0.6f, 14.5f, 4.2f},
                         .pitch = -78,
                         .toesOut = 20,

@@ -169,6 +169,11 @@ TEST_F(CharacterModelTest, SequencesAreSeamlessAndAboveGround) {
         }
         if (ids[index] == AvSeqKey(AV_SEQ_DIE, 'u') || ids[index] == AvSeqKey(AV_SEQ_KNOCKED_DOWN, 'u')) {
             for (const u32 key : POINTS) EXPECT_GT(GetAttachPoint(body, key).z, -12);
+            for (const u32 hand : {AV_ATTACH_HAND_RIGHT, AV_ATTACH_HAND_LEFT}) {
+                TArray<Coord3f> positions, weaponDirections;
+                ModelGetAttachPoints(body, hand, &positions, &weaponDirections);
+                EXPECT_NEAR(weaponDirections[0].z, 0, 0.3f) << "the weapon is upright";
+            }
         }
     }
     for (const u32 base :
