@@ -190,7 +190,7 @@ LayerColors PaintPelt(const Pelt & pelt, const SurfacePoint & point) {
     return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), overlay};
 }
 
-// Tufts of fur, except on the belly and the lower legs, and teeth.
+// Tufts of fur, except on the belly and the legs, and teeth.
 Mesh MakeTufts(const SdfModel & wolf, const Pelt & pelt, const Mesh & coat) {
     constexpr u32 COLORS = 7, TEETH = COLORS;
     std::vector<Color> colors;  // from back to belly, as the coat at the tuft's position
@@ -230,15 +230,6 @@ Mesh MakeTufts(const SdfModel & wolf, const Pelt & pelt, const Mesh & coat) {
             const f32 index = static_cast<f32>(i);
             fur.AddTuft({ZUp(0, 35 - index * 1.3f, 49 - index * 1.6f), Normalize({side, 0.1f, 0.2f}),
                          ZUp(0, -1, -0.7f), 5.5f, 0.2f, colorAt(0.2f)});
-        }
-        for (u32 i = 0; i < 12; ++i) {  // thighs
-            const f32 row = static_cast<f32>(i / 4), column = static_cast<f32>(i % 4);
-            fur.AddTuft({ZUp(side * 2, -24 + 4 * column + row, 37 - 5 * row),
-                         {side, 0, 0},
-                         ZUp(0, -0.7f, -1),
-                         6.5f,
-                         0.08f,
-                         colorAt(0.1f)});
         }
         for (u32 i = 0; i < 5; ++i) {  // teeth, which the closed mouth hides
             const f32 y = 40 + 1.6f * static_cast<f32>(i), length = i == 4 ? 2.6f : 1.4f;
