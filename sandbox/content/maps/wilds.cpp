@@ -74,15 +74,15 @@ f32 HeightAt(f32 x, f32 y) {
     const f32 roadDistance = std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
     height = Mix(210 + edgeRise * 120, height, SmoothStep(60, 1500, roadDistance));
     // The banks next to the bridge are level, so that its ends rest on them.
-    constexpr f32 BANK_SLOPE = 0.6f;
-    const f32 riverDistance = DistanceFromRiver(x, y);
-    height = std::min(Mix(42, height, SmoothStep(RIVER_HALF_WIDTH + 110, 1500, riverDistance)),
-                      BANK_SLOPE * (riverDistance - RIVER_HALF_WIDTH));
+    constexpr f32 BANK_SLOPE = 0.6f, FORD_HEIGHT = -30;  // at the river's mouth, characters can wade across
+    const f32 riverDistance = DistanceFromRiver(x, y),
+              riverBed = BANK_SLOPE * (riverDistance - RIVER_HALF_WIDTH);
+    height = std::min(Mix(42, height, SmoothStep(RIVER_HALF_WIDTH + 110, 1500, riverDistance)), riverBed);
     const f32 lakeDistance =
         std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * TerrainNoise(x, y, 1300, 2, 12);
     const f32 beach = BeachHeight(lakeDistance - 1746);
-    return LimitWadingDepth(Mix(std::min(beach, 27 + 0.1f * beach), height,
-                                SmoothStep(1790, 3000, lakeDistance)));  // flat: a marsh
+    const f32 marsh = std::min({beach, 27 + 0.1f * beach, std::max(riverBed, FORD_HEIGHT)});  // flat
+    return LimitWadingDepth(Mix(marsh, height, SmoothStep(1790, 3000, lakeDistance)));
 }
 
 u32 GroundTypeAt(f32 x, f32 y) {
@@ -384,7 +384,7 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
                    {.weather = MakeNightWeather(weather), .tag = MAP_WEATHER_DUSK},
                    {.weather = weather, .tag = MAP_WEATHER_DAY}};
 
-    map.shores = {TraceShore(LAKE, 90, -270, HeightAt)};
+    map.shores = {TraceShore(LAKE, -38, -388, HeightAt)};  // except at the river's mouth
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{.file = SOUND_SHORE, .point = LAKE, .innerRadius = 900, .outerRadius = 3200}};
     for (u32 i = 0; i < 32; ++i) map.rippleTextures.push_back(WATER_RIPPLES + i);
