@@ -36,7 +36,8 @@ SdfModel MakeBoarBody() {
 
 LayerColors PaintBristles(const SurfacePoint & point) {
     constexpr Color COAT = {0.25f, 0.19f, 0.14f}, FACE = {0.36f, 0.29f, 0.22f}, HOOF = {0.07f, 0.06f, 0.05f},
-                    IVORY = {0.82f, 0.76f, 0.60f}, NOSE = {0.42f, 0.27f, 0.23f};
+                    IVORY = {0.82f, 0.76f, 0.60f}, NOSE = {0.42f, 0.27f, 0.23f},
+                    THORNS = {0.19f, 0.22f, 0.11f}, FLOWERS = {0.66f, 0.50f, 0.13f};
     const Coord3f & p = point.position;
     const f32 height = -p.z, x = std::fabs(p.x),
               hair = 0.6f + 0.35f * Noise({p.x * 1.9f, p.y * 0.3f, p.z * 1.9f}) +
@@ -45,6 +46,10 @@ LayerColors PaintBristles(const SurfacePoint & point) {
     if (x > 3.5f && p.y > 44.5f) return {IVORY * SurfaceLight(point), {0, 0, 0, 1}};
     if (eye < 0.42f && x > 2) return {{0.55f, 0.15f, 0.06f}, {0.12f, 0.03f, 0.01f}};
     Color color = Mix(COAT, FACE, SmoothStep(32, 42, p.y));
+    // The colours of the crest above it, for distances where it is not drawn
+    const f32 crest =
+        SmoothStep(0.2f, 0.9f, -point.normal.z) * SmoothStep(40, 44, height) * SmoothStep(35, 30, p.y);
+    color = Mix(color, Mix(THORNS, FLOWERS, SmoothStep(0.6f, 0.75f, Noise(p * 0.8f))), crest);
     color = Mix(color, HOOF,
                 std::max(SmoothStep(3.6f, 3, height), SmoothStep(1.3f, 0.6f, eye) * (x > 2 ? 1.0f : 0.0f)));
     color = Mix(color * hair, NOSE, SmoothStep(49.6f, 50.2f, p.y));
