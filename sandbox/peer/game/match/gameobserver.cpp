@@ -213,7 +213,7 @@ static void OnTick(GameInstance & instance, u32) {
         for (const GamePlayer * player : instance.players)
             if (GameIsActivePlayer(*player))
                 teamSize = std::max(teamSize, std::min(GameGetParty(*player)->Size(), TEAM_SIZE));
-        if (!GameHasTwoTeams(instance))
+        if (!GameHasTwoTeams(instance) && !GameFindTravellingGroup(instance))
             AddFighters(instance, teamSize,
                         hasPlayers ? GameGetLevel(*GameGetParty(**activePlayer)->players[0])
                                    : CHAR_MAX_LEVEL);

@@ -457,22 +457,24 @@ TEST(ServerMatches, DisconnectedLoserIsNotifiedElsewhere) {
 }
 
 TEST(ServerMatches, BotsDoNotReplaceDisconnectedPlayers) {
-    for (const u32 disconnected : {0, 1}) {
-        PeerGame game;
-        std::unique_ptr<TestPartyMember> players[] = {EnterMap(game, {.name = u"Maren Tal"}, TIDETURN),
-                                                      EnterMap(game, {.name = u"Oda Fen"}, TIDETURN)};
-        for (const auto & player : players) TravelWithParty(game, player->GetParty(), ARENA);
-        for (const auto & player : players) {
-            player->Leave();
-            player->Enter(ARENA, TIDETURN);
+    constexpr u32 MAX_WAIT_MS = 20000;
+    for (const u32 disconnected : {0, 1})
+        for (const bool wasHere : {true, false}) {  // false: has lost the connection on the way
+            PeerGame game;
+            std::unique_ptr<TestPartyMember> players[] = {EnterMap(game, {.name = u"Maren Tal"}, TIDETURN),
+                                                          EnterMap(game, {.name = u"Oda Fen"}, TIDETURN)};
+            for (const auto & player : players) TravelWithParty(game, player->GetParty(), ARENA);
+            for (const auto & player : players) {
+                player->Leave();
+                if (wasHere || player != players[disconnected]) player->Enter(ARENA, TIDETURN);
+            }
+            if (wasHere) players[disconnected]->Leave();
+            players[!disconnected]->FinishLoading();
+            PassTime(game, wasHere ? 500 : MAX_WAIT_MS + 500);
+            GameInstance & instance = *players[!disconnected]->player.instance;
+            EXPECT_TRUE(instance.states.Get<GameMatch>().isRunning) << disconnected << wasHere;
+            EXPECT_EQ(instance.players.size(), 1u) << disconnected << wasHere;
         }
-        players[disconnected]->Leave();
-        players[!disconnected]->FinishLoading();
-        PassTime(game, 500);
-        GameInstance & instance = *players[!disconnected]->player.instance;
-        EXPECT_TRUE(instance.states.Get<GameMatch>().isRunning) << disconnected;
-        EXPECT_EQ(instance.players.size(), 1u) << disconnected;
-    }
 }
 
 TEST(ServerMatches, StartingPvpWeaponHasDescription) {
