@@ -48,7 +48,7 @@ static constexpr ClassData CLASS_DATA[CLASSES] = {
     {u"Heather Wolf", PROFESSION_NONE, 0, CREATURE_RED_WOLF, 1, 0.72f, 250, 4, 7, 0.5f},
     {u"Tarn Spider", PROFESSION_NONE, 0, CREATURE_BLUE_SPIDER, 2, 1.25f, 200, 4, 8, 0.5f, 8},
     {u"Straw Spider", PROFESSION_NONE, 0, CREATURE_PALE_SPIDER, 2, 0.8f, 200, 4, 8, 0.5f, 8},
-    {u"Gorse Boar", PROFESSION_NONE, 0, CREATURE_BOAR, 2, 1, 230, 5, 9, 0.7f},
+    {u"Gorse Boar", PROFESSION_NONE, 0, CREATURE_BOAR, 2, 0.8f, 230, 5, 9, 0.7f},
 };
 
 GameClass GameGetSpecies(u32 npcClass) {
