@@ -112,17 +112,20 @@ void GameTeleport(GameInstance & instance, GameAgent & agent, const MapPos & poi
 // --- free positions
 
 bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const GameAgent & agent) {
-    constexpr f32 MIN_DISTANCE = 45;
+    constexpr f32 ATTACK_MARGIN = 16;  // attackers reach forwards with muzzles and arms
     const auto isTooClose = [&](const auto & idAndAgent) {
         const GameAgent & other = idAndAgent.second;
         const bool isTargetingAgent = agent.id && other.order.targetId == agent.id;
         const bool stepsAside = GameIsRealPlayer(agent) && (!GameIsRealPlayer(other) || isTargetingAgent);
         const bool isTarget = agent.order.kind != GameOrder::FOLLOW && agent.order.targetId == other.id;
-        if (other.id == agent.id || other.type != agent.type || other.IsDead() || stepsAside || isTarget)
+        // Attackers stand beside their target, but do not retreat from one that runs towards them.
+        const bool ignoresTarget = isTarget && (GameIsRealPlayer(agent) || !other.waypoints.empty());
+        if (other.id == agent.id || other.type != agent.type || other.IsDead() || stepsAside || ignoresTarget)
             return false;
         const MapPos otherPosition =
             other.waypoints.empty() ? GameGetMapPos(instance, other) : other.waypoints.back();
-        return std::hypot(otherPosition.x - position.x, otherPosition.y - position.y) < MIN_DISTANCE;
+        return std::hypot(otherPosition.x - position.x, otherPosition.y - position.y) <
+               agent.bodyRadius + other.bodyRadius + (isTarget ? ATTACK_MARGIN : 0);
     };
     if (std::ranges::any_of(GameGetWorld(instance).agents, isTooClose)) return false;
     const PropContextScope scope(GameGetWorld(instance).context);
@@ -270,9 +273,12 @@ static void Wander(GameInstance & instance, GameAgent & agent) {
         return;
     const bool wantsCompany = isAlone && !GameRandomBelow(instance, COMPANY_ODDS);
     const Coord2f destination = ChooseDestination(instance, agent, wantsCompany);
-    agent.isBlocked = isTownsperson && !(GameCanWandererStandAt(instance, destination) &&
-                                         IsPathFree(instance, agent, FindPath(instance, agent, destination)));
-    if (!agent.isBlocked)
+    const bool isFree = isTownsperson
+                            ? GameCanWandererStandAt(instance, destination) &&
+                                  IsPathFree(instance, agent, FindPath(instance, agent, destination))
+                            : GameIsPositionFree(instance, {destination.x, destination.y}, agent);
+    agent.isBlocked = isTownsperson && !isFree;
+    if (isFree)
         GameWalkTo(instance, agent, {destination.x, destination.y},
                    isTownsperson ? TOWN_SPEED_FRACTION : MONSTER_SPEED_FRACTION);
 }

@@ -82,6 +82,7 @@ struct GameCast {
     u32 endMs = 0;
 };
 
+constexpr f32 GAME_PERSON_RADIUS = 22.5f;
 constexpr u32 GAME_LEVEL_OF_VIEWER = 0;  // henchmen in towns show each player that player's own level
 struct GameAgent {
     using Proc = std::function<void(GamePlayer & player, GameAgent & self)>;
@@ -103,7 +104,8 @@ struct GameAgent {
     f32 maxSpeed = 235;
     f32 moveSpeed = 1;  // fraction of maxSpeed
     u32 facingCode = 1;
-    f32 radius = 14;
+    f32 radius = 14;                      // of collisions while walking
+    f32 bodyRadius = GAME_PERSON_RADIUS;  // of the space that it needs where it stands
     Coord2f spawnPoint = {};
     bool canWander = false;
     std::u16string droppedBy;                                  // character who dropped this item
@@ -213,8 +215,8 @@ Coord2f GameGetPosition(GameInstance & instance, const GameAgent & agent);
 MapPos GameGetMapPos(GameInstance & instance, const GameAgent & agent);
 Coord2f GamePredictPosition(GameInstance & instance, const GameAgent & agent, f32 secondsAhead);
 f32 GameGetGroundZ(GameInstance & instance, const Coord2f & point);  // negative is up
-// False near walls, and where another agent stands or is heading. Ignores the agent's target and, for players, NPCs,
-// which step aside. Without an agent: for a new one.
+// False near walls, and where another agent stands or is heading. Ignores a target that walks and, for players, any
+// target and NPCs, which step aside. Without an agent: for a new person.
 bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const GameAgent & agent = {});
 // The nearest free position around `center`, or `center` itself if there is none.
 MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, const GameAgent & agent = {});

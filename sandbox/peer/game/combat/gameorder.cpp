@@ -127,18 +127,21 @@ static bool BlocksPlayerView(GameInstance & instance, const GameAgent & agent, c
 }
 
 // Finds a free position around the target, on the agent's side. Players only use the nearest ones, since NPCs behind
-// a counter could not serve them elsewhere.
+// a counter could not serve them elsewhere. Melee attackers try smaller steps, because they differ in size.
 static bool FindActionPosition(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
                                MapPos * result) {
-    constexpr i32 MAX_POSITIONS = 8, MAX_PLAYER_POSITIONS = 3;
-    constexpr f32 RANGE_MARGIN = 8, SPACING = 72;
-    const i32 positionCount = GameIsRealPlayer(agent) ? MAX_PLAYER_POSITIONS : MAX_POSITIONS;
+    constexpr i32 MAX_POSITIONS = 8, MAX_PLAYER_POSITIONS = 3, MAX_MELEE_POSITIONS = 12;
+    constexpr f32 RANGE_MARGIN = 8, SPACING = 72, MELEE_SPACING = 48;
+    const i32 positionCount = GameIsRealPlayer(agent) ? MAX_PLAYER_POSITIONS
+                              : IsMeleeAi(agent)      ? MAX_MELEE_POSITIONS
+                                                      : MAX_POSITIONS;
     const Coord2f ownPosition = GameGetPosition(instance, agent);
     const MapPos position = GameGetMapPos(instance, target);
     const f32 ownAngle = std::atan2(ownPosition.y - position.y, ownPosition.x - position.x),
-              radius = GetOrderRange(agent) - RANGE_MARGIN;
+              radius = GetOrderRange(agent) - RANGE_MARGIN,
+              spacing = IsMeleeAi(agent) ? MELEE_SPACING : SPACING;
     for (i32 i = 0; i < positionCount; ++i) {
-        const f32 angle = ownAngle + SPACING / radius * static_cast<f32>(i % 2 ? -(i + 1) / 2 : i / 2);
+        const f32 angle = ownAngle + spacing / radius * static_cast<f32>(i % 2 ? -(i + 1) / 2 : i / 2);
         *result = {position.x + radius * std::cos(angle), position.y + radius * std::sin(angle),
                    position.plane};
         if (GameIsPositionFree(instance, *result, agent) &&

@@ -61,6 +61,14 @@ GameClass GameGetSpecies(u32 npcClass) {
     }
 }
 
+static f32 GetBodyRadius(GameClass npcClass) {
+    constexpr f32 SPIDER_RADIUS = 39;  // includes the legs
+    const f32 scale = CLASS_DATA[npcClass].scale;
+    // Small animals need as much space as a person, because they are long.
+    return GameGetSpecies(npcClass) == CLASS_SPIDER ? SPIDER_RADIUS * scale
+                                                    : GAME_PERSON_RADIUS * std::max(scale, 1.0f);
+}
+
 // Variants of the appearance of townspeople, one male and one female each. They differ between towns.
 struct VariantRange {
     u32 first, count;
@@ -293,6 +301,7 @@ static GameAgent MakeAgent(GameClass npcClass, const Coord2f & point, u32 level)
     agent.ownerData = CHAR_OWNER_CLASS + npcClass;
     agent.initialPosition = agent.spawnPoint = point;
     agent.maxSpeed = classData.speed;
+    agent.bodyRadius = GetBodyRadius(npcClass);
     agent.level = level;
     agent.maxHealth =
         static_cast<u32>(classData.healthFactor * static_cast<f32>(GameMaxHealthAtLevel(level)));

@@ -1789,3 +1789,53 @@ TEST_F(ServerCombatTest, ChasingMonsterStopsNextToTarget) {
     EXPECT_GT(std::hypot(aim.x - playerPosition.x, aim.y - playerPosition.y), 60)
         << "projectile needs a distance";
 }
+
+// A foe that overlaps its target or another foe would look like one body with it.
+TEST(ServerCombat, FoesStandBesideTargetAndEachOther) {
+    constexpr f32 START_DISTANCE = 250;
+    constexpr u32 FIGHT_MS = 6000;
+    const struct {
+        const char * name;
+        std::vector<GameClass> foes;
+        f32 minTargetDistance, minFoeDistance;
+    } CASES[] = {
+        {"boars", {CLASS_BOAR, CLASS_BOAR}, 50, 44},
+        {"brutes", {CLASS_BRUTE, CLASS_BRUTE}, 60, 60},
+        {"wolves", {CLASS_DARK_WOLF, CLASS_WOLF, CLASS_WOLF, CLASS_RED_WOLF}, 50, 44},
+        {"small spiders", {CLASS_PALE_SPIDER, CLASS_PALE_SPIDER}, 50, 60},
+        {"large spiders", {CLASS_BLUE_SPIDER, CLASS_BLUE_SPIDER, CLASS_SPIDER}, 65, 75},
+        {"skeletons", {CLASS_SKELETON, CLASS_SKELETON, CLASS_SKELETON}, 50, 44},
+        {"spider and brute", {CLASS_SPIDER, CLASS_BRUTE}, 60, 65},
+    };
+    for (const auto & testCase : CASES) {
+        PeerGame game;
+        game.areMonstersPassive = true;
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameInstance & instance = *client.player.instance;
+        GameAgent & playerAgent = client.GetAgent();
+        playerAgent.maxHealth = HIGH_HEALTH;
+        const Coord2f start = GameGetPosition(instance, playerAgent);
+        std::vector<GameAgent *> foes;
+        for (const GameClass foeClass : testCase.foes) {
+            const f32 offset = 20 * static_cast<f32>(foes.size());
+            foes.push_back(&GameAddAgent(
+                instance, GameMakeMonster(foeClass, {start.x + START_DISTANCE, start.y + offset})));
+            foes.back()->order = {GameOrder::ATTACK, playerAgent.id};
+        }
+        for (usize step = 0; step <= foes.size(); ++step) {  // the player walks into each of them
+            if (step) client.Send(CharMoveTo{.position = GameGetPosition(instance, *foes[step - 1])});
+            PassTime(game, FIGHT_MS / 2);
+            std::vector<u32> attackTimes;
+            for (const GameAgent * foe : foes) attackTimes.push_back(foe->nextAttackMs);
+            PassTime(game, FIGHT_MS / 2);
+            for (usize i = 0; i < foes.size(); ++i) {
+                EXPECT_GT(foes[i]->nextAttackMs, attackTimes[i]) << testCase.name << ' ' << step;
+                EXPECT_GT(GameGetDistance(instance, *foes[i], playerAgent), testCase.minTargetDistance)
+                    << testCase.name << ' ' << step;
+                for (usize j = 0; j < i; ++j)
+                    EXPECT_GT(GameGetDistance(instance, *foes[i], *foes[j]), testCase.minFoeDistance)
+                        << testCase.name << ' ' << step;
+            }
+        }
+    }
+}
