@@ -127,6 +127,8 @@ struct GameAgent {
     u32 maxEnergyPenalty = 0;         // points by which skills have lowered maxEnergy for a while
     f32 damageFactor = 1;
     u32 nextAttackMs = 0;
+    // AI in melee: a position on the way to the target, and when the agent was there (ms).
+    std::pair<Coord2f, u32> lastProgress;
     u32 shotReleaseMs = 0;  // the current shot leaves the bow then
     u32 lastCombatMs = 0;
     u32 lastProvokerId = 0;  // last attacker other than the order's target

@@ -151,7 +151,23 @@ static bool FindActionPosition(GameInstance & instance, const GameAgent & agent,
     return false;
 }
 
+// Returns false if the agent has made no progress for a while: detours around several others can lead back and forth
+// between them forever.
+static bool TrackProgress(GameInstance & instance, GameAgent & agent) {
+    constexpr f32 MIN_DISTANCE = 60;
+    constexpr u32 TIMEOUT_MS = 1500;
+    const u32 nowMs = GameGetWorld(instance).nowMs;
+    const Coord2f position = GameGetPosition(instance, agent);
+    if (agent.waypoints.empty() || GetDistance(agent.lastProgress.first, position) > MIN_DISTANCE)
+        agent.lastProgress = {position, nowMs};
+    return nowMs - agent.lastProgress.second <= TIMEOUT_MS;
+}
+
 static void ApproachTarget(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
+    if (IsMeleeAi(agent) && !TrackProgress(instance, agent)) {
+        agent.isBlocked = true;
+        return GameHalt(instance, agent);
+    }
     constexpr f32 MAX_TARGET_MOVE = 50;
     const bool isCompanionArriving =
         agent.order.kind == GameOrder::FOLLOW && !GameIsRealPlayer(agent) && target.waypoints.empty();

@@ -1839,3 +1839,36 @@ TEST(ServerCombat, FoesStandBesideTargetAndEachOther) {
         }
     }
 }
+
+// Some foes first meet others who fight between them and the player.
+TEST(ServerCombat, FoesFindAnOpponentInCrowds) {
+    constexpr u32 FIGHTS = 15, COMPANIONS = 6, WOLVES = 4, APPROACH_MS = 8000, FIGHT_MS = 3000;
+    TestRandom random;
+    for (u32 fight = 0; fight < FIGHTS; ++fight) {
+        PeerGame game;
+        game.areMonstersPassive = true;
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameInstance & instance = *client.player.instance;
+        client.GetAgent().maxHealth = HIGH_HEALTH;
+        for (u32 i = 0; i < COMPANIONS; ++i) {
+            GameAgent & companion = AddFollower(client, PROFESSION_SHIELDSWORN);
+            companion.skillBar = std::make_shared<GameSkillBar>();
+            companion.maxHealth = HIGH_HEALTH;
+        }
+        std::vector<const GameAgent *> wolves;
+        for (u32 i = 0; i < WOLVES; ++i) {
+            GameAgent & wolf = AddToughWolf(client, 0);
+            const f32 angle = 6.28f * random.Unit(), distance = 150 + 150 * random.Unit();
+            GameTeleport(instance, wolf,
+                         {wolf.spawnPoint.x + distance * std::cos(angle),
+                          wolf.spawnPoint.y + distance * std::sin(angle)});
+            wolf.order = {GameOrder::ATTACK, client.player.agentId};
+            wolves.push_back(&wolf);
+        }
+        PassTime(game, APPROACH_MS);
+        const u32 startMs = GameGetWorld(instance).nowMs;
+        PassTime(game, FIGHT_MS);
+        for (const GameAgent * wolf : wolves)
+            EXPECT_GT(wolf->nextAttackMs, startMs + wolf->weapon.intervalMs) << fight << ' ' << wolf->id;
+    }
+}
