@@ -14,6 +14,8 @@ BENCH(CharSelect) {
     constexpr f32 STEP = 1.0f / 60;
     const BenchContent content;
     BenchFramesStart();
+    GrDeviceSetMode(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED);
+    GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_CAPS, GR_CAP_RENDER_TARGETS);
     f64 seconds = 0;
     {
         UiCharModelRef figures[CHARACTERS];
