@@ -103,6 +103,10 @@ foreach(layer ${LAYERS})
         # Short functions without buffers for data from servers: checking the stack would take up to 10 % of their time.
         target_compile_options(${name} PRIVATE -fno-stack-protector)
       endif()
+      if(NOT SANITIZE AND name STREQUAL "qmix.effect.objects")
+        # The reverb indexes its delay lines 50 times per sample: checking them would take 15 % of its time.
+        target_compile_options(${name} PRIVATE -U_GLIBCXX_ASSERTIONS)
+      endif()
       if(FUZZ)
         follow_branches(${name} ${layer}/${folder})
       endif()
