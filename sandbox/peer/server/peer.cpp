@@ -149,7 +149,8 @@ u32 Peer::FindFreeDistrict(u32 map) {
             return key.map == map && key.district == district;
         };
         return std::ranges::any_of(m_game.Instances(), isSame, &GameInstance::key) ||
-               std::ranges::any_of(m_tickets, isSame, &PeerTicket::instanceKey);
+               std::ranges::any_of(m_tickets, isSame, &PeerTicket::instanceKey) ||
+               GameIsMemberExpected(m_game, map, district);
     };
     u32 district = 1;
     while (isTaken(district)) ++district;

@@ -114,6 +114,8 @@ const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacte
 u32 GameGetLastTravelId(PeerGame & game);  // GamePartyGroup::travelId of the latest journey
 // Returns a party on its way here, of which nobody has arrived yet, or null.
 const GamePartyGroup * GameFindTravellingGroup(GameInstance & instance);
+// Whether a party member may still travel there, also if the others have left and the instance no longer exists.
+bool GameIsMemberExpected(PeerGame & game, u32 map, u32 district);
 // The characters who are still loading the party's instance, or have lost the connection there and may return. Excludes
 // those who have left it to observe a match.
 std::vector<GameCharacter *> GameFindAbsentCharacters(const GameParty & party);

@@ -96,6 +96,12 @@ const GamePartyGroup * GameFindTravellingGroup(GameInstance & instance) {
             return group.get();
     return nullptr;
 }
+bool GameIsMemberExpected(PeerGame & game, u32 map, u32 district) {
+    return std::ranges::any_of(GameGetPartyGroups(game).groups, [=](const auto & group) {
+        return group->instanceKey.map == map && group->instanceKey.district == district &&
+               std::ranges::any_of(group->members, GamePartyCanReturn);
+    });
+}
 
 std::vector<GameCharacter *> GameFindAbsentCharacters(const GameParty & party) {
     const PeerGame & game = *GetPeerGame();

@@ -15,6 +15,7 @@
 #include "sandbox/peer/game/guild/gameguild.h"
 #include "sandbox/peer/game/item/gameitems.h"
 #include "sandbox/peer/game/mission/gamemission.h"
+#include "sandbox/peer/game/party/gameparty.h"
 #include "testlib/process.h"
 #include "tests/sandbox/peer/testclient.h"
 #include <atomic>
@@ -881,6 +882,41 @@ TEST_F(LoginServerTest, EachPartyHasItsOwnMission) {
         m_peer->RemoveTickets(character);
         game.Tick(50);
         EXPECT_TRUE(game.Instances().empty()) << "has left permanently";
+    });
+}
+
+// Otherwise the next party would wait for the absent member as its opponent, and win without a fight.
+TEST_F(LoginServerTest, MatchOfAbsentMemberIsNotReused) {
+    constexpr u32 ARENA = 7, TIDETURN = 25, MAX_WAIT_MS = 20000;
+    m_peer->Advance(1);
+    m_peer->Run([&] {
+        PeerGame & game = m_peer->Game();
+        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
+        GamePlayer leader, member;
+        const auto enter = [&](GamePlayer & player, PeerCharacter & character, const GameInstanceKey & key) {
+            player.account = &account, player.character = &character, player.peer = m_peer.get();
+            player.sendBytes = [](const std::vector<u8> &) {};
+            game.Enter(&player, key);
+            game.SendWorld(&player);
+        };
+        PeerCharacter & character = account.characters.front();
+        enter(leader, character, {.map = TIDETURN, .district = 1});
+        enter(member, account.characters.back(), {.map = TIDETURN, .district = 1});
+        game.Run([&] { GamePartyMerge(*GameGetParty(member), *GameGetParty(leader)); });
+        game.Leave(&member);  // loses the connection
+        game.Run([&] { GamePartyTravel(*GameGetParty(leader), GameMakeTravelRequest(ARENA)); });
+        const GameInstanceKey match = GameFindDepartedGroup(game, character)->instanceKey;
+        game.Leave(&leader);
+        enter(leader, character, match);
+        SendToGame(game, leader, MissionLeave{});
+        game.Leave(&leader);
+        GameInstanceKey nextMatch;
+        EXPECT_EQ(m_peer->FindDestination(account, character, GameMakeTravelRequest(ARENA), &nextMatch),
+                  NET_SUCCESS);
+        enter(leader, character, nextMatch);
+        for (u32 ms = 0; ms < MAX_WAIT_MS + 500; ms += 50) game.Tick(50);
+        EXPECT_EQ(leader.instance->players.size(), 2u) << "no opponent";
+        game.Leave(&leader);
     });
 }
 
