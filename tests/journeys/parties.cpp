@@ -126,14 +126,15 @@ TEST(Party, MemberFollowsAfterLostConnection) {
     second.WaitForExit(player);
 }
 
-// The second player loses the connection during the match, and comes back after the other one has returned.
+// The second player loses the connection during the match, and comes back after the other one has returned. On a slow
+// computer, the other one may still be in the match, where the result is the same.
 static void MissEndOfMatch(Player & player) {
     JoinAndFollow(player, MATCH, "party_match_second");
     player.WaitForFrame("Yes");
     player.Wait(20000);
     player.Click("Yes");
-    WaitForMap(player, ARENA);
     player.WaitUntil([&] { return player.CanSee("Your team has won, 3 to 1."); });
+    WaitForMap(player, ARENA);
     player.Wait(500);
     player.TakeScreenshot("party_match_missed");
 }
