@@ -24,8 +24,9 @@ public:
         constexpr f32 FORWARD = 1, BACKWARD = -1;
         SwingSkirtPanels(BONE_SKIRT_FRONT_R, BONE_SHIN_R, FORWARD);
         SwingSkirtPanels(BONE_SKIRT_FRONT_LOW_R, BONE_FOOT_R, FORWARD);
-        SwingSkirtPanels(BONE_SKIRT_BACK_R, BONE_SHIN_R, BACKWARD, pose.skirtOverHeels);
-        SwingSkirtPanels(BONE_SKIRT_BACK_LOW_R, BONE_FOOT_R, BACKWARD, pose.skirtOverHeels);
+        SwingSkirtPanels(BONE_SKIRT_BACK_R, BONE_SHIN_R, BACKWARD, pose.skirtSpread);
+        SwingSkirtPanels(BONE_SKIRT_BACK_LOW_R, BONE_FOOT_R, BACKWARD);
+        SpreadHem(pose.skirtSpread);
     }
 
 private:
@@ -77,9 +78,10 @@ private:
     }
 
     // Rotates the panels of both sides until each is clear of this joint of its leg. The other leg pulls it along.
+    // overHeels: 1 covers the heels of somebody who sits on them.
     void SwingSkirtPanels(u8 rightPanel, u8 rightJoint, f32 direction, f32 overHeels = 0) {
         constexpr f32 PULL = 0.75f,  // less, and boots would pierce the middle of the hem
-            OVER_HEELS = 45;         // degrees; the hem of somebody who sits is below the ground
+            OVER_HEELS = 10;         // degrees
         const Rotation pelvis = BoneRotation(BONE_PELVIS);
         const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / RADIANS_PER_DEGREE; };
         f32 swings[2];  // right, left
@@ -97,6 +99,20 @@ private:
             SetRotation(static_cast<u8>(rightPanel + side * SKIRT_BONES_PER_SIDE),
                         pelvis * RotationAbout(VEC_RIGHT, -swing * direction));
         }
+    }
+
+    // Lays the hem on the ground around somebody who sits. amount: 0 to 1
+    void SpreadHem(f32 amount) {
+        constexpr f32 DEGREES = 58;
+        constexpr Coord3f CENTRE = ZUp(0, 0, 3.8f);
+        const auto spread = [&](u8 panel, f32 toRight, f32 toFront) {
+            const Rotation current = BoneRotation(panel),
+                           target = RotationAbout(Normalize({-toFront, toRight, 0}), DEGREES);
+            SetTransform(panel, current * RotationFraction(Inverse(current) * target, amount),
+                         Mix(BonePosition(panel), CENTRE, amount));
+        };
+        spread(BONE_SKIRT_FRONT_LOW_R, 1, 1), spread(BONE_SKIRT_FRONT_LOW_L, -1, 1);
+        spread(BONE_SKIRT_BACK_LOW_R, 1, -1), spread(BONE_SKIRT_BACK_LOW_L, -1, -1);
     }
 
     const Rig & m_rig;

@@ -26,7 +26,7 @@ struct PersonPose {
     Coord3f head = {};                  // relative to the chest
     f32 jaw = 0;                        // degrees by which it is open
     f32 cape = 0;                       // degrees by which it is raised
-    f32 skirtOverHeels = 0;             // 1: the back of a skirt covers the heels of somebody who kneels
+    f32 skirtSpread = 0;                // 1: a skirt lies on the ground around somebody who sits
     ArmPose arms[2] = {};               // right, left
     LegPose legs[2] = {};
 };

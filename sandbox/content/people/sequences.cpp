@@ -535,9 +535,9 @@ public:
         PersonPose low = pose, sit = pose;
         sit.hipOffset = {0, m_sex == MALE ? -4.4f : -6.3f, -28.5f};  // the knees touch the ground
         sit.hips = {2, 0, 0}, sit.chest = {2, 0, 0}, sit.head = {2, 0, 0};
-        sit.skirtOverHeels = 1;
+        sit.skirtSpread = 1;
         sit.legs[0] = sit.legs[1] = {
-            .foot = {-1.5f, -15.5f, 1.0f}, .pitch = 150, .toesOut = 4, .toesBend = 0, .kneeOut = 6};
+            .foot = {-1.5f, -15.5f, 1.0f}, .pitch = 150, .toesOut = 4, .toesBend = 0, .kneeOut = 22};
         sit.arms[0] = {.hand = {0.02f, 0.42f, -0.74f},
                        .elbow = {0.9f, -0.6f, -0.2f},
                        .thumb = {-0.7f, 0.6f, 0}},

@@ -257,11 +257,14 @@ TEST_F(CharacterModelTest, BeardsHaveHairColour) {
     WriteSheet("models_beards");
 }
 
+// Those who sit have their skirt on the ground, not below it.
 TEST_F(CharacterModelTest, RendersSkirtsInMotion) {
     constexpr u32 TIMES_PER_SEQUENCE = 8, COLORS[] = {0xFFE0A47C, 0xFF302018};
+    constexpr u32 ROWS_TO_GROUND = 246, MAX_PIXELS_BELOW = 400;
     constexpr Trade TRADES_WITH_SKIRTS[] = {TRADES, ASHES, STORMS, FRINGES,
                                             LETTERS};  // TRADES: an ordinary robe
-    BeginSheet(2 * TIMES_PER_SEQUENCE, std::size(TRADES_WITH_SKIRTS) * SEXES);
+    BeginSheet(2 * TIMES_PER_SEQUENCE + 1, std::size(TRADES_WITH_SKIRTS) * SEXES);
+    u32 sittingCell = 2 * TIMES_PER_SEQUENCE;
     for (const Trade trade : TRADES_WITH_SKIRTS)
         for (const Sex sex : {MALE, FEMALE}) {
             const HModel person = LoadDressed(sex, ROBE, 1, 2);
@@ -278,6 +281,14 @@ TEST_F(CharacterModelTest, RendersSkirtsInMotion) {
                     DrawCell(person, 84, {1, 0.4f, -0.1f});
                 }
             }
+            ModelSeqPlay(person, AvSeqKey(AV_SEQ_SIT, 'u'), MODEL_PLAY_NO_BLEND);
+            ModelAnimate(person, 0);
+            DrawCell(person, 84, {1, 0, 0});
+            u32 pixelsBelowGround = 0;
+            for (u32 y = ROWS_TO_GROUND; y < 260; ++y)
+                for (u32 x = 0; x < 200; ++x) pixelsBelowGround += Pixel(sittingCell, x, y) != BACKGROUND;
+            EXPECT_LT(pixelsBelowGround, MAX_PIXELS_BELOW) << "cell " << sittingCell;
+            sittingCell += 2 * TIMES_PER_SEQUENCE + 1;
             HandleClose(person);
         }
     WriteSheet("models_skirts");
