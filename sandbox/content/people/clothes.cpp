@@ -459,10 +459,11 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
     } else if (outfit == LEATHER) {
         garment->model.Displace([=](const Coord3f & p) {
             const f32 height = Wearer::Height(p);
+            // Tight at the ankles, where they would pierce boots.
+            const f32 looseness = SmoothStep(hip - 3, hip - 7, height) * SmoothStep(ankle, ankle + 3, height);
             return TuckedThickness(height, hip) +
-                   SmoothStep(hip - 3, hip - 7, height) *
-                       (0.2f + 0.22f * SmoothBand(height, knee - 2, knee + 3.2f, 0.15f) +
-                        WrinkleDisplacement(p, 0.18f));
+                   looseness * (0.2f + 0.22f * SmoothBand(height, knee - 2, knee + 3.2f, 0.15f) +
+                                WrinkleDisplacement(p, 0.18f));
         });
         garment->paint = [=](const SurfacePoint & point) {
             const f32 height = Wearer::Height(point.position),
