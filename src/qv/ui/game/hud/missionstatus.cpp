@@ -222,6 +222,7 @@ class CMissionStatus final : public UiCtlInstance {
     // the score boxes use the same rule
     static bool IsRowLayout(const Coord2f & limit) { return limit.x >= limit.y; }
     Coord2f CalcPanelsSize(bool isRow) const;
+    f32 CalcRowLeft(f32 width) const;
 
     bool m_isWaitingForLeader = false;  // CHILD_REDIRECT names the party's leader
 };
@@ -305,6 +306,15 @@ Coord2f CMissionStatus::CalcPanelsSize(bool isRow) const {
     return panelsSize;
 }
 
+// Two panels stand on both sides of the centre. One or three are centred as a whole.
+f32 CMissionStatus::CalcRowLeft(f32 width) const {
+    u32 panelCount = 0;
+    f32 firstWidth = 0;
+    for (const u32 code : PANELS_LEFT_TO_RIGHT)
+        if (Child(code) && !panelCount++) firstWidth = FrameCalcSize(Child(code)).x;
+    return panelCount == 2 ? (width - GAP) / 2 - firstWidth : (width - CalcPanelsSize(true).x) / 2;
+}
+
 void CMissionStatus::OnMeasure(FrameMsgMeasure & measure) {
     Coord2f size = CalcPanelsSize(IsRowLayout(measure.limit));
     if (FrameIsShown(Child(CHILD_SCORES))) {
@@ -318,7 +328,7 @@ void CMissionStatus::OnSize(const FrameMsgSize & msg) {
     const Coord2f area = msg.size;
     const bool isRow = IsRowLayout(area);
     const Coord2f panelsSize = CalcPanelsSize(isRow);
-    f32 x = (area.x - panelsSize.x) / 2, top = area.y;
+    f32 x = CalcRowLeft(area.x), top = area.y;
     for (const u32 code : isRow ? PANELS_LEFT_TO_RIGHT : PANELS_TOP_TO_BOTTOM) {
         if (!Child(code)) continue;
         const Coord2f size = FrameCalcSize(Child(code));

@@ -35,6 +35,13 @@ TEST(Hud, ShowsLevelUpTimersHintsAndCinematic) {
     sendCommand(u"/wait 40");
     EXPECT_TRUE(player.CanSee("The tide returns"));
     EXPECT_TRUE(player.CanSee("Mending the reed bridge"));
+    constexpr u32 CHILD_WAIT = 2, CHILD_CLOCK = 3;
+    const FrameId missionStatus = FrameGetChild(FrameGetChild(view, GM_CHILD_MISSION_STATUS), 0);
+    const FrameGeometry waitPanel = FrameGetGeometry(FrameGetChild(missionStatus, CHILD_WAIT)),
+                        clockPanel = FrameGetGeometry(FrameGetChild(missionStatus, CHILD_CLOCK));
+    const f32 centre = waitPanel.parentSize.x / 2;
+    EXPECT_NEAR(waitPanel.position.x + waitPanel.size.x, centre - 5, 1) << "two panels flank the centre";
+    EXPECT_NEAR(clockPanel.position.x, centre + 5, 1);
     TopicHarness::Receive(
         StatusProgressRemovedMsg{.entry = 1});  // followed by a new one with the same number
     StatusProgressMsg secondProgress = {.entry = 1, .fraction = 0.5f};
