@@ -8,6 +8,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmmission.h"
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 namespace {
@@ -65,7 +66,7 @@ void CTitleLabel::OnCreate(FrameParam param) {
     FrameIgnoreMouse(Id());
     AddLine(CHILD_TITLE, params.title, CONST_STYLE_BANNER, params.color);
     AddLine(CHILD_SUBTITLE, params.subtitle, params.subtitleStyle, params.color);
-    m_holdSeconds = params.holdSeconds;
+    m_holdSeconds = std::round(params.holdSeconds);
     s_labels.push_back(Id());
     FrameSetTimer(Id(), TIMER_TITLE, params.delaySeconds);
 }

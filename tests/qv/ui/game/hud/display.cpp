@@ -4,9 +4,11 @@
 #include "qv/comm/comm.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/msclistatus.h"
+#include "qv/ui/game/hud/gmlabel.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/uievents.h"
 #include "sandbox/peer/game/peergame.h"
+#include "testlib/player/gameharness.h"
 #include "testlib/player/town.h"
 #include "testlib/topicharness.h"
 
@@ -86,4 +88,14 @@ TEST(Hud, ShowsLevelUpTimersHintsAndCinematic) {
     const FrameId cinematic = FrameGetChild(view, GM_CHILD_CINEMATIC);
     player.WaitUntil(
         [=] { return !FrameGetRelative(cinematic, FRAME_FIRST); });  // all its children are destroyed
+}
+
+TEST(Hud, TitleIsHeldForWholeSeconds) {
+    GameHarness harness({});
+    const FrameId label = LabelShow(
+        FRAME_ROOT, 1, {.title = TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Low water"}}), .seconds = 3.4f});
+    harness.Advance(2900);
+    EXPECT_EQ(FrameGetOpacity(label), 1);
+    harness.Advance(300);
+    EXPECT_LT(FrameGetOpacity(label), 1);
 }
