@@ -113,7 +113,7 @@ private:
                                                              : m_opponents[index - 1].description));
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 HEIGHT = 120;
+        constexpr f32 HEIGHT = 160;
         msg.size = {std::max(msg.limit.x, 1.0f), HEIGHT};
     }
     void OnSize(const FrameMsgSize & msg) override {
