@@ -52,10 +52,8 @@ private:
     void AddLine(ChatChannel channel, const CodedChar * text, u64 time, bool isExpired = false);
     u32 AddOrReuseLine();
     void UpdateText(Line * line);
-    void UpdateVisibility(const Line & line);
-    void UpdateAllVisibility() {
-        for (const Line & line : m_lines) UpdateVisibility(line);
-    }
+    void UpdateVisibility(const Line & line) { ShowLine(line, m_isOpen || !line.isExpired); }
+    void ShowLine(const Line & line, bool isShown = true);  // unless it is empty or filtered
     void RefreshAllLines() {
         for (const Line & line : m_lines) CtlTextMlRefresh(line.frame);
     }
@@ -229,8 +227,8 @@ void CChatLog::UpdateText(Line * line) {
     CtlTextMlSetCodedText(line->frame, TextConcat(prefix, line->text.Data()));
 }
 
-void CChatLog::UpdateVisibility(const Line & line) {
-    const bool isShown = !line.isEmpty && !ChatLogIsFiltered(line.channel) && (m_isOpen || !line.isExpired);
+void CChatLog::ShowLine(const Line & line, bool isShown) {
+    isShown = isShown && !line.isEmpty && !ChatLogIsFiltered(line.channel);
     if (isShown) FrameFadeOpacity(line.frame, 1, 1, 0, FRAME_FADE_FROM_SOURCE);  // cancels a running fade
     if (isShown != FrameIsShown(line.frame)) FrameShow(line.frame, isShown);
 }
@@ -250,14 +248,14 @@ void CChatLog::SetOpen(bool isOpen) {
     m_isOpen = isOpen;
     FrameSetUserData(view, m_isOpen);
     CtlViewShowBars(view, m_isOpen);
-    UpdateAllVisibility();
+    for (const Line & line : m_lines) UpdateVisibility(line);
 }
 
 void CChatLog::OnPrefFlag(const PrefMsgFlag & pref) {
     if (pref.pref == PREF_FLAG_CHAT_TIMES)
         for (Line & line : m_lines) UpdateText(&line);
     else if (pref.pref >= PREF_FLAG_HIDE_CHAT_ALLIANCE && pref.pref <= PREF_FLAG_HIDE_CHAT_TRADE)
-        UpdateAllVisibility();
+        for (const Line & line : m_lines) ShowLine(line);  // also expired ones
 }
 
 // --- content

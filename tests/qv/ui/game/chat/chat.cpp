@@ -400,6 +400,8 @@ TEST_F(ChatTest, LinesFadeUnlessChatIsOpen) {
     EXPECT_TRUE(m_harness.Find("Where are you?"));
     runSeconds(3);
     EXPECT_FALSE(m_harness.Find("Where are you?"));
+    PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, !PrefGetFlag(PREF_FLAG_HIDE_CHAT_TEAM));
+    EXPECT_TRUE(m_harness.Find("Where are you?")) << "a changed filter shows all lines again";
 
     // Lines received during or shortly before the loading screen are shown on arrival; older ones are not.
     logWhisper(u"Wait, I sell first");
