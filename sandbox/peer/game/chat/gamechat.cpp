@@ -58,7 +58,9 @@ static void SayToGuild(GamePlayer & player, ChatChannel channel, const char16_t 
 
 static void SendWhisper(GamePlayer & player, const char16_t * text) {  // "name,text"
     const char16_t * comma = StrChr(text, ',');
-    if (!comma) return;
+    if (!comma)
+        return GameSendSystemText(
+            player, "Not sent: a line that begins with \" is a whisper, and needs a name and a comma.");
     const std::u16string name(text, comma);
     GamePlayer * const foundPlayer = GetPeerGame()->FindPlayer(name);
     // Bots only reply, like players of another instance.

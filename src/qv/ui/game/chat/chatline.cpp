@@ -34,9 +34,13 @@ static const char16_t * SkipSpaces(const char16_t * text) {
     return text;
 }
 
+bool ChatHasPrefix(const char16_t * text) {
+    return text[0] == '/' || ChatTabFromPrefix(text[0]) != CHAT_TAB_NONE;
+}
+
 std::u16string ChatBuildLine(ChatTab tab, const char16_t * name, const char16_t * text) {
     std::u16string line;
-    if (text[0] == '/') {
+    if (ChatHasPrefix(text)) {
         line = *text++;
     } else {
         line = ChatTabGetInfo(tab).prefix;

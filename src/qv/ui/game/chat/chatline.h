@@ -24,8 +24,10 @@ ChatTab ChatTabFromPrefix(char16_t prefix);  // CHAT_TAB_NONE: not a prefix
 
 constexpr u32 CHAT_TYPED_CHARS = 120;
 
-// Returns the line for the server. The tab decides on the recipients, except for commands, which start with '/'.
-// Empty: nothing to send.
+bool ChatHasPrefix(const char16_t * text);  // true also for commands, which start with '/'
+
+// Returns the line for the server. The tab decides on the recipients, unless the text has a prefix. Empty: nothing to
+// send.
 std::u16string ChatBuildLine(ChatTab tab, const char16_t * name, const char16_t * text);
 
 // Runs a command of the client itself, such as "/help". False: the line is for the server.

@@ -1,5 +1,6 @@
 #include "qv/ui/game/chat/gmchat.h"
 #include "base/rtl/str.h"
+#include "engine/frame/input/frheld.h"
 #include "net/gamelib/gmchat.h"
 #include "qv/agentview/avapi.h"
 #include "qv/chat/chat.h"
@@ -53,6 +54,7 @@ struct EditKey {
 };
 struct EditChar {
     char16_t character;
+    u32 modifiers;
     bool isHandled = false;
 };
 struct EditColor {
@@ -74,7 +76,9 @@ void EditProc(const FrameMsg & msg) {  // subclass of an edit control
                         .isHandled;
         break;
     case FrameMsgChar::ID:
-        isHandled = QueryWindow(msg.frame, EditChar{msg.Data<FrameMsgChar>().character}).isHandled;
+        isHandled = QueryWindow(msg.frame, EditChar{msg.Data<FrameMsgChar>().character,
+                                                    msg.Data<FrameMsgChar>().modifiers})
+                        .isHandled;
         break;
     }
     if (const auto * line = msg.As<CtlEditMsgText>(); line && !line->isHint) {
@@ -191,7 +195,6 @@ private:
     // --- message
     std::u16string GetText(u32 child) const;
     void SetMessage(const char16_t * text);
-    void OnMessageChanged();
     void StartNewMessage(const char16_t * text) {
         ChatEditResetHistory();
         SetMessage(text);
@@ -208,7 +211,9 @@ private:
     // --- events
     void OnMessageKey(EditKey & query);
     void OnNameKey(EditKey & query);
-    void OnNameChar(EditChar & query);
+    void SelectTabByKey(u32 edit, EditChar & query);
+    void OnMessageChar(EditChar & query) { SelectTabByKey(CHILD_MESSAGE, query); }
+    void OnNameChar(EditChar & query) { SelectTabByKey(CHILD_NAME, query); }
     void OnColorQuery(EditColor & query);
     void OnNameChanged() { UpdateMaxMessageChars(), ValidateMessage(); }
     void OnNameFocus(const EditFocusChanged & name) {
@@ -269,8 +274,9 @@ void CGmChat::OnCreate(FrameParam) {
     CreateTabs();
 
     HandleChild(CHILD_STATE_BUTTON, &CGmChat::OnStateButtonClicked);
-    HandleChild<EditChanged>(CHILD_MESSAGE, &CGmChat::OnMessageChanged);
+    HandleChild<EditChanged>(CHILD_MESSAGE, &CGmChat::ValidateMessage);
     HandleChild(CHILD_MESSAGE, &CGmChat::OnMessageKey);
+    HandleChild(CHILD_MESSAGE, &CGmChat::OnMessageChar);
     HandleChild(CHILD_MESSAGE, &CGmChat::OnColorQuery);
     HandleChild<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageDestroying);
     HandleChild<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
@@ -478,23 +484,6 @@ void CGmChat::ShowWarning(TextId text) {
     FrameMove(tip, {tabs.position.x, tabs.position.y + tabs.size.y + SPACING});
 }
 
-// A channel prefix at the start of the text is removed and selects its tab, also in pasted text. So the player always
-// sees who will receive the message.
-void CGmChat::OnMessageChanged() {
-    std::u16string text = GetText(CHILD_MESSAGE), name;
-    const ChatTab tab = ChatTabFromPrefix(text[0]);
-    if (tab == CHAT_TAB_NONE || !IsTabEnabled(tab) || CtlEditIsComposing(Child(CHILD_MESSAGE)))
-        return ValidateMessage();
-    text.erase(0, 1);
-    const usize comma = text.find(u',');  // after its prefix, a whisper is "Name,text"
-    if (tab == CHAT_TAB_WHISPER && comma && comma <= NAME_CHARS) {
-        name = text.substr(0, comma);
-        text.erase(0, comma + 1);
-    }
-    StartMessageInTab(tab, name.c_str());
-    SetMessage(text.c_str());
-}
-
 void CGmChat::EndTyping() {
     StartNewMessage(u"");
     FrameSetFocus(FRAME_NONE);
@@ -503,15 +492,11 @@ void CGmChat::EndTyping() {
 
 void CGmChat::SubmitMessage() {
     const std::u16string text = GetText(CHILD_MESSAGE), name = GetText(CHILD_NAME);
-    // A message for a guild that the player does not have is sent unchanged, so that the server reports the error.
-    const ChatTab requestedTab = ChatTabFromPrefix(text[0]);
-    const bool hasNoRecipient =
-        (requestedTab == CHAT_TAB_GUILD || requestedTab == CHAT_TAB_ALLIANCE) && !IsTabEnabled(requestedTab);
-    const bool isMessage = !text.empty() && text[0] != '/' && !hasNoRecipient;
-    if (isMessage && m_tab == CHAT_TAB_WHISPER && name.empty()) return FocusInput();
+    const bool isForTab = !text.empty() && !ChatHasPrefix(text.c_str());
+    if (isForTab && m_tab == CHAT_TAB_WHISPER && name.empty()) return FocusInput();
     // shows the new recipients before anything is sent
-    if (isMessage && !IsTabEnabled(m_tab)) return SetState(m_state, GetDefaultTab());
-    const std::u16string line = hasNoRecipient ? text : ChatBuildLine(m_tab, name.c_str(), text.c_str());
+    if (isForTab && !IsTabEnabled(m_tab)) return SetState(m_state, GetDefaultTab());
+    const std::u16string line = ChatBuildLine(m_tab, name.c_str(), text.c_str());
     if (!line.empty()) {
         ChatEditAddHistory(text.c_str());
         const bool wasCommand = ChatRunCommand(m_tab, name.c_str(), text.c_str());
@@ -535,8 +520,7 @@ void CGmChat::OnInsert(const ChatInsert & insert) {
     const std::u16string text = GetText(CHILD_MESSAGE) + insert.text;
     if (text.size() > GetMaxMessageChars()) return CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_SPACE));
     SetMessage(text.c_str());
-    OnMessageChanged();
-    if (!IsDestroyed()) FocusInput();
+    FocusInput();
 }
 
 void CGmChat::RefreshNameCandidates() {
@@ -576,10 +560,15 @@ void CGmChat::SelectTabAfterKeyPress(ChatTab tab) {
     StartMessageInTab(tab, nullptr);
 }
 
-// The name control accepts no prefixes, so they select the tab here.
-void CGmChat::OnNameChar(EditChar & query) {
+// In an empty edit control, too, Shift and the key of a tab select the tab that the typed character belongs to. All other
+// prefixes stay in the text.
+void CGmChat::SelectTabByKey(u32 edit, EditChar & query) {
     const ChatTab tab = ChatTabFromPrefix(query.character);
-    query.isHandled = tab < CHAT_TABS && GetText(CHILD_NAME).empty();
+    bool isTabKeyDown = false;
+    for (u32 i = 0; i < CHAT_TABS; ++i)
+        isTabKeyDown |= FrameIsKeyDown(ChatTabGetInfo(static_cast<ChatTab>(i)).key);
+    query.isHandled = isTabKeyDown && (query.modifiers & FRAME_MODIFIER_SHIFT) && tab != CHAT_TAB_NONE &&
+                      IsTabEnabled(tab) && GetText(edit).empty();
     if (query.isHandled) StartMessageInTab(tab, nullptr);
 }
 

@@ -140,6 +140,18 @@ protected:
         GmChatFocus(m_chat);
         m_harness.Type(text);
     }
+    void PressTabKey(ChatTab tab) {  // on an American keyboard
+        const ChatTabInfo & info = ChatTabGetInfo(tab);
+        const char16_t prefix[] = {info.prefix, 0};
+        PressShiftWith(static_cast<OsKey>(info.key), prefix);
+    }
+    void PressShiftWith(OsKey key, const char16_t * typedCharacter) {
+        m_harness.KeyDown(OS_KEY_SHIFT);
+        m_harness.KeyDown(key);
+        m_harness.Type(typedCharacter);
+        m_harness.KeyUp(key);
+        m_harness.KeyUp(OS_KEY_SHIFT);
+    }
     bool IsClosed() const { return GmChatIsClosed(m_chat); }
     void ReceiveLine(ChatChannel channel, const char16_t * name, const char16_t * text) {
         FrameBroadcast(ChatNamedLine{channel, text, name, nullptr});
@@ -188,9 +200,9 @@ TEST_F(ChatTest, LinesAreSentToTheirChannel) {
                  {u"/dance", u"/dance"},
                  {u"#over here", u"#over here"},
                  {u"@hello", u"@hello"},
-                 {u"!hello", u"!hello"}};
+                 {u"hello again", u"!hello again"}};
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, true);
-    for (const auto & testCase : CASES) {  // a prefix selects the channel
+    for (const auto & testCase : CASES) {  // a prefix selects the channel of one line
         Write(testCase.typedLine);
         m_harness.PressKey(OS_KEY_ENTER);
         ASSERT_FALSE(s_sentLines.empty());
@@ -217,13 +229,9 @@ TEST_F(ChatTest, LinesAreSentToTheirChannel) {
     EXPECT_EQ(GetText(MESSAGE), u"/HILFE") << "the last entry of the history";
 }
 
-TEST_F(ChatTest, PrefixesAndNamesSelectRecipient) {
-    m_harness.KeyDown(OS_KEY_SHIFT);
-    m_harness.KeyDown(static_cast<OsKey>('4'));
-    m_harness.Type(u"$");
-    m_harness.KeyUp(static_cast<OsKey>('4'));
-    m_harness.KeyUp(OS_KEY_SHIFT);
-    EXPECT_EQ(GetText(MESSAGE), u"") << "the prefix selects the channel and is removed";
+TEST_F(ChatTest, TabKeysAndNamesSelectRecipient) {
+    PressTabKey(CHAT_TAB_TRADE);
+    EXPECT_EQ(GetText(MESSAGE), u"") << "the key selects the channel and types nothing";
     m_harness.Type(u"dyes!");
     m_harness.PressKey(OS_KEY_ENTER);
     ASSERT_FALSE(s_sentLines.empty());
@@ -231,24 +239,20 @@ TEST_F(ChatTest, PrefixesAndNamesSelectRecipient) {
 
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
-    m_harness.Type(u"\"Ilsa Wend");  // the field for the recipient is empty
+    PressTabKey(CHAT_TAB_WHISPER);
+    m_harness.Type(u"Ilsa Wend");  // the field for the recipient is empty
     m_harness.PressKey(OS_KEY_TAB);
     m_harness.Type(u"well?");
     m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sentLines.back(), u"\"Ilsa Wend,well?");
-    const OsKey quoteKey = static_cast<OsKey>(ChatTabGetInfo(CHAT_TAB_WHISPER).key);
-    m_harness.KeyDown(OS_KEY_SHIFT);
-    m_harness.KeyDown(quoteKey);
-    m_harness.Type(u"\"");
-    m_harness.KeyUp(quoteKey);
-    m_harness.KeyUp(OS_KEY_SHIFT);
+    PressTabKey(CHAT_TAB_WHISPER);
     m_harness.Type(u"and you?");
     m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sentLines.back(), u"\"Ilsa Wend,and you?");
 
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
-    m_harness.Type(u"!");
+    PressTabKey(CHAT_TAB_ALL);
     ChatEditAddWhisper(u"Josk Tarrow", CHAT_WHISPER_RECEIVED);
     m_harness.WaitUntilStill();
     m_harness.ClickText("Whisper");
@@ -285,35 +289,34 @@ TEST_F(ChatTest, PrefixesAndNamesSelectRecipient) {
     EXPECT_TRUE(FrameHasFocus(GetChild(MESSAGE))) << "after choosing a name, the player can type the message";
 }
 
-TEST_F(ChatTest, DisplayedRecipientIsWhereLineGoes) {
+TEST_F(ChatTest, OnlyTabKeysInEmptyLineSelectTab) {
     const auto isWhispering = [&] { return FrameIsShown(GetChild(NAME)); };
     GmChatWhisper(m_chat, u"Maren Tal");
     m_harness.Type(u"40 gold");
     m_harness.PressKey(OS_KEY_HOME);
-    m_harness.Type(u"$");
-    EXPECT_EQ(GetText(MESSAGE), u"40 gold");
-    EXPECT_FALSE(isWhispering()) << "the prefix has changed the channel to trade";
+    PressTabKey(CHAT_TAB_TRADE);
+    EXPECT_EQ(GetText(MESSAGE), u"$40 gold");
+    EXPECT_TRUE(isWhispering());
     m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sentLines.back(), u"$40 gold");
 
-    FrameBroadcast(ChatInsert{u"\"Bram Oddly,and you?"});
+    FrameBroadcast(ChatInsert{u"#over here"});
     EXPECT_TRUE(isWhispering());
-    EXPECT_EQ(GetText(NAME), u"Bram Oddly");
     EXPECT_TRUE(FrameHasFocus(GetChild(MESSAGE)));
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sentLines.back(), u"\"Bram Oddly,and you?");
+    EXPECT_EQ(s_sentLines.back(), u"#over here");
 
     // On other keyboard layouts, the typed character counts, not the key.
-    m_harness.KeyDown(OS_KEY_SHIFT);
-    m_harness.KeyDown(static_cast<OsKey>('2'));
-    m_harness.Type(u"\"");
-    m_harness.KeyUp(static_cast<OsKey>('2'));
+    constexpr OsKey KEY_2 = static_cast<OsKey>('2');
+    PressTabKey(CHAT_TAB_ALL);
+    EXPECT_FALSE(isWhispering());
+    PressShiftWith(KEY_2, u"\"");
     EXPECT_TRUE(isWhispering());
+    PressShiftWith(KEY_2, u"2");
+    EXPECT_TRUE(isWhispering());
+    EXPECT_EQ(GetText(MESSAGE), u"2") << "with Shift, this key types the digit on some keyboards";
     FrameSetFocus(FRAME_NONE);
-    m_harness.KeyDown(static_cast<OsKey>('2'));
-    m_harness.Type(u"2");
-    m_harness.KeyUp(static_cast<OsKey>('2'));
-    m_harness.KeyUp(OS_KEY_SHIFT);
+    PressShiftWith(KEY_2, u"2");
     EXPECT_FALSE(isWhispering());
     m_harness.Type(u"at the gate");
 
