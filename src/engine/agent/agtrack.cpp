@@ -228,8 +228,8 @@ void AgentTracker::CorrectMovement(Track * track, CAgent * agent, u32 time) {
     const bool isClose = IsWithinWalkingDistance(
         serverState.point, point, IsControlledAgent(agent->id) ? MAX_CONTROLLED_CORRECTION : MAX_CORRECTION);
     if (!isClose) agent->Place(serverState.point);
-    if (!AgentIsValidPoint(serverState.target) && isClose && !agent->IsMoving() &&
-        GetDistanceSq(serverState.point, point) > 1) {
+    if (!AgentIsValidPoint(serverState.target) && isClose && IsControlledAgent(agent->id) &&
+        !agent->IsMoving() && GetDistanceSq(serverState.point, point) > 1) {
         // Another agent was in its way here: walks to its position on the server.
         constexpr f32 WALK_SPEED = 0.3f;
         agent->SetMoveSpeed(WALK_SPEED, AGENT_FACING_KEEP);

@@ -371,6 +371,26 @@ TEST(Agents, SpeedIsUnaffectedByRareClockMessages) {
     world.In([] { EXPECT_NEAR(AgentGetPoint(OWN).x, 1000, 10); });
 }
 
+// In the predicted world, agents stand beside their positions on the server.
+TEST(Agents, OnlyPlayerWalksToCloseServerPosition) {
+    constexpr u32 OWN = 1, OTHER = 2;
+    World world;
+    for (const u32 agent : {OWN, OTHER}) world.Apply(MakeAgent(agent, {0, 1000.0f * agent}));
+    AdvanceTime(world, 100);
+    const auto getOffset = [&](u32 agent) { return world.In([=] { return AgentGetPoint(agent).x; }); };
+    const auto moveAside = [&](u32 agent, f32 distance) {
+        world.In([=] { AgentFind(WORLD_ASYNC, agent)->Place({distance, 1000.0f * agent}); });
+    };
+    world.In([] { AgentStop(OWN, 0), AgentTrackRelease(OWN); });
+    for (const u32 agent : {OWN, OTHER}) moveAside(agent, 20);
+    AdvanceTime(world, 2000);
+    EXPECT_NEAR(getOffset(OWN), 0, 1);
+    EXPECT_EQ(getOffset(OTHER), 20);
+    moveAside(OTHER, 30);
+    AdvanceTime(world, 50);
+    EXPECT_EQ(getOffset(OTHER), 0);
+}
+
 // The player's character stands still by prediction while the server already moves it.
 TEST(Agents, PlayerCatchesUpWithServerAfterRelease) {
     constexpr u32 OWN = 1;
@@ -564,7 +584,7 @@ TEST(Agents, ClientMatchesServerDespiteLatency) {
     for (u32 agent = 1; agent <= AGENTS; ++agent) {
         const AgentPoint serverPosition = server.In([=] { return AgentGetServerPosition(agent); });
         const AgentPoint clientPosition = client.In([=] { return AgentGetPoint(agent); });
-        EXPECT_LT(GetDistance(serverPosition, clientPosition), 1) << agent;
+        EXPECT_LT(GetDistance(serverPosition, clientPosition), agent == OWN ? 1 : 25) << agent;
     }
 }
 
