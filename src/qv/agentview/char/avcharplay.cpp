@@ -360,9 +360,6 @@ void CAvChar::PlayProfessionEmote(AvAction * action) {
 void CAvChar::KnockDown(f32 seconds) {
     const u32 priority = AvAnimationGet(ANIM_KNOCKED_DOWN).priority;
     if (AnimationPriority() > priority || !(seconds > 0)) return;
-    // In first person, the player does not see the character fall.
-    if (m_isFocus && !FadeAlpha())
-        FrameBroadcast(CameraShakeAtAgent{.magnitude = 16, .seconds = 0.5f, .agent = m_agent});
     const AvSequence fallSequence = FindSequence(ANIM_KNOCKED_DOWN),
                      getUpSequence = FindSequence(ANIM_GET_UP);
     if (fallSequence.index == SEQ_INDEX_UNDEFINED || getUpSequence.index == SEQ_INDEX_UNDEFINED)
