@@ -120,13 +120,14 @@ AudioResult OutputOpenAl::Init(u32 driver, u32, OutputFormat * format, void *) {
     m_ring.assign(usize{m_blocks} * m_blockSamples * format->channels * 2, 0);
     m_api.speedOfSound(SOUND_SPEED);
     m_eax.Init(&m_api);
-    CreateSources(std::min(SOURCE_COUNTS[m_eax.version], system->settings.maxHardware3d + 1));
-    if (m_sources.empty()) return RESULT_OUTPUT_START_FAILED;
-    m_mixSource = std::move(m_sources.back());
-    m_sources.pop_back();
+    CreateSources(std::min(SOURCE_COUNTS[m_eax.version], system->settings.maxHardware3d));
+    if (m_sources.size() < format->channels) return RESULT_OUTPUT_START_FAILED;
+    // One source per output channel is reserved for the mixed sound. The first of them plays it.
+    const u32 count = static_cast<u32>(m_sources.size()) - format->channels;
+    for (u32 i = count; i < m_sources.size(); ++i) m_sources[i].isUsed = true;
+    m_mixSource = m_sources[count];
     m_eax.MuteReverb(m_mixSource.name);  // the mixer has its own reverb
 
-    const u32 count = static_cast<u32>(m_sources.size());
     m_voices = std::vector<OpenAlVoice>(count);
     m_pool.Init(system, this, count);
     for (u32 i = 0; i < count; ++i) m_pool.SetVoice(i, &m_voices[i]);
@@ -138,7 +139,7 @@ AudioResult OutputOpenAl::Close() {
     m_pool.Release();
     m_voices.clear();
     pool2d = pool3d = nullptr;
-    if (m_mixSource.name) m_sources.push_back(std::exchange(m_mixSource, {}));
+    m_mixSource = {};
     for (const OpenAlSource & source : m_sources) {
         m_api.sourceStop(source.name);
         m_api.sourcei(source.name, AL_BUFFER, 0);

@@ -1,5 +1,5 @@
-// openaloutput.h - the output on an OpenAL device. One source plays the mixed sound, the others can play one 3D sound
-// each.
+// openaloutput.h - the output on an OpenAL device. One source plays the mixed sound. The others, except for those that
+// are reserved for it, can play one 3D sound each.
 //
 // Sources play queues of short buffers. The mixer thread fills those of the mixed sound. A voice fills its own with
 // each update of the system, with samples from the mixer's units.
@@ -110,7 +110,7 @@ private:
     i32 m_mixFormat = 0;
     std::vector<u8> m_ring;
     u32 m_returnedFrames = 0;  // in buffers that the device has returned, modulo the ring's length
-    OpenAlSource m_mixSource;
+    OpenAlSource m_mixSource;  // a copy of its element of m_sources
     std::vector<OpenAlSource> m_sources;
     std::vector<OpenAlVoice> m_voices;
     ChannelPool m_pool;

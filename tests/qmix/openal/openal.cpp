@@ -86,6 +86,34 @@ TEST(OpenAl, PlaysMixedAnd3DSounds) {
     AudioSystemRelease(system);
 }
 
+// The mixed sound reserves a source per output channel. The others are voices.
+TEST(OpenAl, NeedsSourcePerOutputChannel) {
+    GetOutputFile();
+    static OpenAlApi s_library;
+    static i32 s_freeSources;
+    ASSERT_TRUE(OpenAlLoad(&s_library));
+    OpenAlApi api = s_library;
+    api.isExtensionPresent = [](const char *) -> u8 { return 0; };
+    api.genSources = [](i32 count, u32 * names) {
+        if (s_freeSources-- > 0) s_library.genSources(count, names);
+    };
+    api.getError = [] { return s_freeSources < 0 ? 1 : 0; };
+    OpenAlOverrideApi(&api);
+    for (const auto & [freeSources, expectedResult, expectedVoices] :
+         {std::tuple{20, RESULT_OK, 6u}, {3, RESULT_OK, 1u}, {1, RESULT_OUTPUT_START_FAILED, 0u}}) {
+        s_freeSources = freeSources;
+        AudioSystem * system;
+        ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
+        ASSERT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_OPENAL), RESULT_OK);
+        EXPECT_EQ(AudioSystemInit(system, 8, 0, nullptr), expectedResult) << freeSources;
+        u32 voices = 0;
+        if (expectedVoices) AudioSystemGetHardwareChannels(system, nullptr, &voices, nullptr);
+        EXPECT_EQ(voices, expectedVoices);
+        AudioSystemRelease(system);
+    }
+    OpenAlOverrideApi(nullptr);
+}
+
 // Records the properties that are set on a simulated device with EAX.
 static std::string s_extension, s_propertyLog;
 static ReverbChannelProperties s_source;  // the last properties set
