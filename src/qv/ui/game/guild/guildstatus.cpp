@@ -3,6 +3,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
+#include "qv/mission/mscli.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -76,15 +77,18 @@ void CMotdPanel::OnCreate(FrameParam) {
     SetEditing(false);
 }
 
+static const CodedChar * FormatAuthor(const char16_t * name) {
+    constexpr TextId TEXT_AUTHOR{579};
+    return name && *name ? TextEncode(TEXT_AUTHOR, {{TEXT_CODED1, GmEscapeMarkup(name)}})
+                         : TextEncode(TEXT_EMPTY);
+}
+
 void CMotdPanel::UpdateMessage() {
-    constexpr TextId TEXT_AUTHOR{579}, TEXT_EDITING{578};
+    constexpr TextId TEXT_EDITING{578};
     const GuildMotd motd = GuildCliGetMotd();
     CtlEditSetText(Child(CHILD_MESSAGE), motd.text);
     CtlTextMlSetCodedText(Child(CHILD_AUTHOR),
-                          m_isEditing ? TextEncode(TEXT_EDITING)
-                          : *motd.author
-                              ? TextEncode(TEXT_AUTHOR, {{TEXT_CODED1, GmEscapeMarkup(motd.author)}})
-                              : TextEncode(TEXT_EMPTY));
+                          m_isEditing ? TextEncode(TEXT_EDITING) : FormatAuthor(motd.author));
 }
 
 void CMotdPanel::UpdateButtons() {
@@ -106,7 +110,7 @@ void CMotdPanel::SubmitMessage() {
     CtlEditGetText(Child(CHILD_MESSAGE), text, GUILD_MOTD_CHARS);
     SetEditing(false);
     CtlEditSetText(Child(CHILD_MESSAGE), text);  // until the server confirms the message and its author
-    CtlTextMlSetCodedText(Child(CHILD_AUTHOR), TextEncode(TEXT_EMPTY));
+    CtlTextMlSetCodedText(Child(CHILD_AUTHOR), FormatAuthor(*text ? MissionCliGetCharacterName() : nullptr));
     GuildCliSetMotd(text);
 }
 

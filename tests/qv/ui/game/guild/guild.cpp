@@ -228,6 +228,8 @@ TEST_F(GuildWindowTest, OfficerEditsMessageOfTheDay) {
     TopicHarness::Receive(otherMotd);
     CtlEditSetText(message, u"<img=5 is shown as it stands");
     CtlBtnClick(FrameGetChild(motdFrame, CHILD_SUBMIT));
+    EXPECT_TRUE(m_harness.Find("Written by Maren Tal"))
+        << "the author is shown before the server has answered";
     m_harness.AnswerRequests();
     EXPECT_EQ(std::u16string_view(GuildCliGetMotd().text), u"<img=5 is shown as it stands");
     EXPECT_TRUE(CtlEditIsReadOnly(message));
