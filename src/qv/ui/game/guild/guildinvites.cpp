@@ -23,6 +23,7 @@
 #include "qv/ui/game/inventory/gmgold.h"
 #include "qv/ui/uierror.h"
 #include <algorithm>
+#include <map>
 
 // --- Row of an invitation ---------------------------------------------------------------------------
 
@@ -117,12 +118,13 @@ private:
         UpdateButtons();
     }
     void OnInviteRemoved(const GuildInviteRemoved & removed) {
-        if (removed.index == m_pendingIndex) m_pendingTransaction = 0;
+        m_answers.erase(removed.index);
         RemoveInvitation(removed.index);
         UpdateButtons();
     }
     void OnRequestCompleted(const GuildRequestCompleted & completed) {
-        if (completed.transaction == m_pendingTransaction) m_pendingTransaction = 0;
+        std::erase_if(m_answers, [&](const auto & answer) { return answer.second == completed.transaction; });
+        if (completed.transaction == m_acceptTransaction) m_acceptTransaction = 0;
         UpdateButtons();
     }
     void AcceptIfEnabled() {
@@ -140,7 +142,8 @@ private:
     void SendAnswer(GuildRequest request);
 
     u32 m_kind = GUILD_INVITE_ALLIANCE;
-    u32 m_pendingTransaction = 0, m_pendingIndex = 0;
+    std::map<u32, u32> m_answers;  // pending transactions by the index of their invitation
+    u32 m_acceptTransaction = 0;   // the one that accepts an invitation
     const char16_t * m_formName = nullptr;
 };
 
@@ -192,9 +195,10 @@ void CInviteList::UpdateButtons() {
                                ? MissionCliGetMapWorld() != WORLD_WITHOUT_HALL_TRAVEL
                                : true;
     const bool canDecline = m_kind == GUILD_INVITE_ALLIANCE ? isLeader : m_kind == GUILD_INVITE_MEMBER;
-    const bool isEnabled = GetSelectedInvitation() && !m_pendingTransaction;
+    const GuildInvitation * invitation = GetSelectedInvitation();
+    const bool isEnabled = invitation && !m_answers.contains(invitation->index);
     FrameShow(Child(CHILD_ACCEPT), canAccept), FrameShow(Child(CHILD_DECLINE), canDecline);
-    FrameEnable(Child(CHILD_ACCEPT), canAccept && isEnabled),
+    FrameEnable(Child(CHILD_ACCEPT), canAccept && isEnabled && !m_acceptTransaction),
         FrameEnable(Child(CHILD_DECLINE), canDecline && isEnabled);
     const char16_t * form = canDecline  ? u"GuildInvitationList-AcceptDecline"
                             : canAccept ? u"GuildInvitationList-Accept"
@@ -204,20 +208,21 @@ void CInviteList::UpdateButtons() {
 
 void CInviteList::AcceptInvitation() {
     const GuildInvitation * invitation = GetSelectedInvitation();
-    if (!invitation || m_pendingTransaction) return;
+    if (!invitation || m_acceptTransaction) return;
     if (invitation->isForGuest) return GuildTravelToHall(invitation->hallKey.bytes);
     SendAnswer(m_kind == GUILD_INVITE_MEMBER ? GUILD_ACCEPT_MEMBERSHIP : GUILD_ACCEPT_ALLIANCE);
 }
 
 void CInviteList::SendAnswer(GuildRequest request) {
     const GuildInvitation * invitation = GetSelectedInvitation();
-    if (!invitation || m_pendingTransaction) return;
+    if (!invitation || m_answers.contains(invitation->index)) return;
     const GuildInvitation answeredInvitation = *invitation;
-    m_pendingIndex = answeredInvitation.index;
     const u32 newTransaction =
         GuildRequestStart(request, answeredInvitation.guildName, answeredInvitation.index);
     if (IsDestroyed()) return;
-    m_pendingTransaction = newTransaction;
+    if (newTransaction) m_answers[answeredInvitation.index] = newTransaction;
+    if (request == GUILD_ACCEPT_MEMBERSHIP || request == GUILD_ACCEPT_ALLIANCE)
+        m_acceptTransaction = newTransaction;
     UpdateButtons();
 }
 

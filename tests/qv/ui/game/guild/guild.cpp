@@ -191,6 +191,28 @@ TEST_F(GuildWindowTest, RequestResultIsReportedOnce) {
     EXPECT_EQ(notices.TakeCount(), 0u) << "this request has already completed";
 }
 
+TEST_F(GuildWindowTest, OtherInvitationCanBeDeclinedBeforeReply) {
+    constexpr u32 CHILD_MEMBER = 2, CHILD_ACCEPT = 2, CHILD_DECLINE = 3;
+    m_harness.SendCommand("rank 0");
+    for (const auto & [index, guildName] : {std::pair{1u, u"Ash and Cinder"}, {2u, u"Reed Walkers"}}) {
+        GuildInvitationMsg invitation = {.index = index, .kind = GUILD_INVITE_MEMBER};
+        GameCopyText(invitation.guildName, guildName);
+        TopicHarness::Receive(invitation);
+    }
+    m_harness.Advance(200);
+    const FrameId list = FrameGetChild(FrameGetChild(m_window, 0), CHILD_MEMBER);
+    const auto isEnabled = [=](u32 button) { return FrameIsEnabled(FrameGetChild(list, button)); };
+    m_harness.ClickText("Ash and Cinder");
+    CtlBtnClick(FrameGetChild(list, CHILD_ACCEPT));
+    EXPECT_FALSE(isEnabled(CHILD_ACCEPT));
+    EXPECT_FALSE(isEnabled(CHILD_DECLINE));
+    m_harness.ClickText("Reed Walkers");
+    EXPECT_FALSE(isEnabled(CHILD_ACCEPT)) << "only one can be accepted";
+    EXPECT_TRUE(isEnabled(CHILD_DECLINE));
+    m_harness.AnswerRequests();
+    EXPECT_TRUE(isEnabled(CHILD_ACCEPT)) << "the server knows no such invitation";
+}
+
 TEST_F(GuildWindowTest, TravelButtonIsEnabledAgainAfterFailure) {
     constexpr u32 CHILD_TRAVEL = 2;
     const FrameId travelButton = FrameGetChild(FrameGetChild(m_window, 0), CHILD_TRAVEL);
