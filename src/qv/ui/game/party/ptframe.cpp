@@ -55,7 +55,7 @@ protected:
 };
 
 void CPartyWindow::FitSizeToContent() {
-    constexpr f32 MIN_LIST_HEIGHT = 66, MIN_HEIGHT = 50;
+    constexpr f32 MIN_LIST_HEIGHT = 100, MIN_HEIGHT = 50;
     const f32 minWidth = GetMinWidth();
     f32 minHeight = MIN_HEIGHT;
     for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE}) {
