@@ -246,10 +246,6 @@ private:
 
 class CPartyStrip final : public UiCtlInstance {
     static constexpr f32 GAP = 4;
-    struct Team {
-        u32 team, party;
-        bool operator==(const Team &) const = default;
-    };
 
     void OnCreate(FrameParam) override {
         Handle<FrameMsgMouseFocusMoved>(&CPartyStrip::OnMouseFocusMoved);
@@ -265,55 +261,57 @@ class CPartyStrip final : public UiCtlInstance {
     }
     void OnTeamsChanged(const ObserveTeamsChanged & changed) {
         if (m_isHovered) return;  // keep the rows in place while the player wants to click
-        std::vector<Team> teams;
+        std::vector<u32> parties;
         for (u32 i = 0; i < changed.count; ++i)
-            if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i]))
-                teams.push_back({changed.teams[i], party});
-        FrameShow(Id(), !teams.empty());
-        if (teams == m_teams) return;
-        m_teams = std::move(teams);
+            if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i])) parties.push_back(party);
+        FrameShow(Id(), !parties.empty());
+        if (parties == m_parties) return;
+        m_parties = std::move(parties);
         FrameRelayout(Id());
-    }
-    // The closest teams that fit into the width. Sorted by team, so that they keep their order when the camera moves.
-    std::vector<Team> GetShownTeams(f32 width) const {
-        constexpr f32 MIN_WIDTH = 220;
-        std::vector<Team> shownTeams = m_teams;
-        shownTeams.resize(std::min(shownTeams.size(), static_cast<usize>(std::ceil(width / MIN_WIDTH))));
-        std::ranges::sort(shownTeams, {}, &Team::team);
-        return shownTeams;
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 DEFAULT_WIDTH = 280;
-        const f32 width = DEFAULT_WIDTH * static_cast<f32>(m_teams.size());
+        const f32 width = DEFAULT_WIDTH * static_cast<f32>(m_parties.size());
         msg.size = {msg.limit.x > 0 ? std::min(width, msg.limit.x) : width, 0};
-        for (const auto & [team, party] : m_teams)
+        for (const u32 party : m_parties)
             if (Child(party))
                 msg.size.y = std::max(msg.size.y, FrameCalcSize(Child(party), {DEFAULT_WIDTH, 0}).y);
     }
-    // Rosters of other teams are hidden, not destroyed, because the camera may return.
+    // Rosters of other parties are hidden, not destroyed, because the camera may return. Those that were already shown
+    // keep their order. A new one follows the first hidden one, which may have been hidden for long.
     void OnSize(const FrameMsgSize & msg) override {
         constexpr u32 STYLES = PT_ROSTER_FEWER_AGENTS | PT_ROSTER_OWN_COLORS | PT_ROSTER_OTHER_BARS |
-                               PT_ROSTER_NAME | FRAME_STYLE_SIZE_PARENT;
-        const std::vector<Team> teams = GetShownTeams(msg.size.x);
-        bool hasChanged = false;
-        for (const FrameId roster : FrameGetChildren(Id())) {
-            const bool isShown = std::ranges::count(teams, FrameGetChildId(roster), &Team::party) != 0;
-            hasChanged |= FrameIsShown(roster) != isShown;
-            FrameShow(roster, isShown);
-        }
-        const f32 width = teams.empty() ? 0 : msg.size.x / static_cast<f32>(teams.size());
-        for (u32 i = 0; i < teams.size(); ++i) {
-            const u32 party = teams[i].party;
-            hasChanged |= !Child(party);
+                               PT_ROSTER_NAME | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN;
+        constexpr f32 MIN_WIDTH = 220;
+        std::vector<u32> parties = m_parties;
+        parties.resize(std::min(parties.size(), static_cast<usize>(std::ceil(msg.size.x / MIN_WIDTH))));
+        const std::vector<FrameId> rosters = FrameGetChildren(Id());
+        const auto isShown = [&](FrameId roster) {
+            return std::ranges::count(parties, FrameGetChildId(roster)) != 0;
+        };
+        auto freePlace = rosters.begin();
+        for (const u32 party : parties) {
+            if (Child(party) && FrameIsShown(Child(party))) continue;
             if (!Child(party)) FrameCreate(Id(), STYLES, party, PtRosterProc, &party);
-            const f32 height = FrameCalcSize(Child(party), {width - GAP, 0}).y;
-            FrameSetRect(Child(party), {width * static_cast<f32>(i), msg.size.y - height},
-                         {width - GAP, height});
+            freePlace = std::find_if_not(freePlace, rosters.end(), isShown);
+            const FrameId hidden = freePlace == rosters.end() ? FRAME_NONE : *freePlace++;
+            FrameSetSiblingOrder(Child(party), hidden ? FRAME_ORDER_AFTER : FRAME_ORDER_BEFORE, hidden);
+        }
+        bool hasChanged = false;
+        f32 x = 0;
+        for (const FrameId roster : FrameGetChildren(Id())) {
+            hasChanged |= FrameIsShown(roster) != isShown(roster);
+            FrameShow(roster, isShown(roster));
+            if (!isShown(roster)) continue;
+            const f32 width = msg.size.x / static_cast<f32>(parties.size()),
+                      height = FrameCalcSize(roster, {width - GAP, 0}).y;
+            FrameSetRect(roster, {x, msg.size.y - height}, {width - GAP, height});
+            x += width;
         }
         if (hasChanged) FrameRecalcSize(Id());
     }
 
-    std::vector<Team> m_teams;  // closest first
+    std::vector<u32> m_parties;  // closest first
     bool m_isHovered = false;
 };
 

@@ -73,6 +73,13 @@ TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {
     player.Wait(100);
     EXPECT_LT(getHealthBars(teams[0]).position.x, getHealthBars(teams[1]).position.x)
         << "each team keeps its side";
+    const u32 teamsByDistance[] = {teams[1], teams[0]};
+    for (const u32 count : {1u, 2u}) {  // the first team leaves and returns
+        FrameBroadcast(ObserveTeamsChanged{count, teamsByDistance});
+        player.Wait(100);
+    }
+    EXPECT_GT(getHealthBars(teams[0]).position.x, getHealthBars(teams[1]).position.x)
+        << "the team that is shown already must not move";
 
     // The chat is shared with other observers, and does not change the settings of the normal chat.
     const u32 ownChatTab = PrefGetValue(PREF_VALUE_CHAT_TAB);
@@ -130,7 +137,8 @@ TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {
     player.WaitUntil([=] { return getPartyButton(NEW_PARTY) != FRAME_NONE; });
     EXPECT_FALSE(getPartyButton(previousParty));
     player.Wait(100);
-    EXPECT_LT(getHealthBars(team).position.x, getHealthBars(otherTeam).position.x);
+    EXPECT_GT(getHealthBars(team).position.x, getHealthBars(otherTeam).position.x)
+        << "the new party must take the place of the previous one";
     EXPECT_GT(getHealthBars(team).size.x, 0) << "the new party must have bars";
 
     // Windows that are opened or closed while observing do not change those of the player's own map.
