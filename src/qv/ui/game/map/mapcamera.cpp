@@ -31,7 +31,6 @@ f32 CGmMapCamera::Zoom() const {
     return m_isEmbedded || !context ? 1 : context->mapZoom;
 }
 void CGmMapCamera::SetZoom(f32 zoom) {
-    if (m_isEmbedded) return;  // the saved zoom belongs to the map window
     if (GmContext * context = GmContextGet())
         context->mapZoom = std::clamp(zoom, GM_MAP_ZOOM_MIN, GM_MAP_ZOOM_MAX);
     SetCentre(m_centre.target, IMMEDIATE);

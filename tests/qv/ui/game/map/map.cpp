@@ -123,6 +123,12 @@ TEST_F(MapWindowTest, ZoomsByWheelWithinLimits) {
     m_harness.TakeScreenshot("map-near");
     m_harness.Wheel(9);
     EXPECT_NEAR(GmContextGet()->mapZoom, GM_MAP_ZOOM_MAX, 1e-3f);
+    FrameDestroy(m_window);
+    m_window = FrameCreate(FRAME_ROOT, GM_MAP_EMBEDDED, 1, GmMapWindowProc);
+    FrameSetRect(m_window, CORNER, SIZE);
+    m_harness.Advance(400);
+    m_harness.Wheel(1);
+    EXPECT_NEAR(GmContextGet()->mapZoom, 1.5f, 1e-3f) << "embedded in the world map, it always has zoom 1";
 }
 
 // The map can be reopened before the server has sent the heroes.
