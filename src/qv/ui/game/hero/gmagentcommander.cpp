@@ -272,12 +272,11 @@ private:
     void UpdateState() {
         constexpr TextId PET_MODE_TEXTS[CHAR_AI_MODES] = {TextId{58774}, TextId{58775}, TextId{58776}};
         const PetData * const pet = CharCliPetGet(m_pet);
-        const u32 lockedTarget = pet ? pet->target : 0, target = AvSelectGetTarget();
-        const bool removesLock = !target || target == lockedTarget;  // same condition as in Press
-        if (LocksTarget()) FrameEnable(Id(), pet && (lockedTarget || IsEnemy(target)));
+        const u32 lockedTarget = pet ? pet->target : 0;
+        if (LocksTarget()) FrameEnable(Id(), pet && (lockedTarget || IsEnemy(AvSelectGetTarget())));
         UiTipSet(Id(), !pet             ? nullptr
                        : !LocksTarget() ? TextEncode(PET_MODE_TEXTS[m_mode])
-                                        : GetTargetTip(m_pet, removesLock ? lockedTarget : 0));
+                                        : GetTargetTip(m_pet, lockedTarget));
         Refresh();
     }
     u32 GetCell() override {

@@ -36,7 +36,7 @@ static u32 GetFirstPet() {
     return pet ? pet->agent : 0;
 }
 
-// The tip of the attack button describes what a click would do with the current target.
+// While a target is locked, the tip of the attack button names it, whatever the player selects.
 static void LockPetTarget(Player & player, u32 pet) {
     constexpr u32 MAX_HEALTH = 100000;
     u32 enemies[2] = {};
@@ -58,9 +58,10 @@ static void LockPetTarget(Player & player, u32 pet) {
     AvSelectSetTarget(enemies[0]);
     player.Click(attackButton);
     player.WaitUntil([&] { return CharCliPetGet(pet)->target == enemies[0]; });
-    player.WaitUntil([&] { return player.CanSee("Click to unlock the target"); });
+    player.WaitUntil([&] { return player.CanSee("only attacks"); });
     AvSelectSetTarget(enemies[1]);
-    player.WaitUntil([&] { return player.CanSee("Lock target"); });
+    player.Wait(300);
+    EXPECT_FALSE(player.CanSee("Lock target"));
     player.Click(attackButton);
     player.WaitUntil([&] { return CharCliPetGet(pet)->target == enemies[1]; });
     player.Servers().Run([&] {
