@@ -651,8 +651,9 @@ static bool HasMercenarySlot(const GamePlayer & player, u32 slot) {
 static void OnSetMercenary(GamePlayer & player, const HeroSetMercenary & request) {
     // Voice 0 dismisses the mercenary.
     const u32 slot = request.hero - ConstCharMercenaryHero(0);
-    if (slot >= MERCENARIES || player.simulatedError || (request.voice && !HasMercenarySlot(player, slot)))
-        return;
+    if (slot >= MERCENARIES || player.simulatedError) return;
+    if (request.voice && !HasMercenarySlot(player, slot))
+        return GameShowPartyError(player, u"Your account has no mercenary slot for this character.");
     HeroRoster & roster = GetHeroRoster(player);
     DeactivateHero(player, request.hero);
     if (roster.heroes.contains(request.hero)) {

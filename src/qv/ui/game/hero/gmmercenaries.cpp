@@ -10,6 +10,7 @@
 #include "qv/const/constchar.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -225,6 +226,7 @@ void CMercenaryWindow::OnCreate(FrameParam) {
     Listen<HeroAddedToPool>(&CMercenaryWindow::Refresh);
     Listen<HeroDisabled>(&CMercenaryWindow::Refresh);
     Listen<HeroAppearanceChanged>(&CMercenaryWindow::Refresh);
+    Listen<PartyRefused>(&CMercenaryWindow::Refresh);
     Listen<ItemEquipped>(&CMercenaryWindow::ShowPreview);
     Listen<ItemUnequipped>(&CMercenaryWindow::ShowPreview);
     Listen<DisplayFlagsChanged>(&CMercenaryWindow::ShowPreview);
@@ -254,17 +256,15 @@ void CMercenaryWindow::ShowPreview() {
 }
 
 void CMercenaryWindow::SelectSlot(u32 slot) {
-    constexpr TextId TEXT_IS_REGISTERED{93733}, TEXT_CAN_REGISTER{93734}, TEXT_NO_SLOTS{93656};
+    constexpr TextId TEXT_IS_REGISTERED{93733}, TEXT_CAN_REGISTER{93734};
     m_selectedSlot = slot;
     const HeroData * const mercenary = GetMercenary(slot);
-    const bool canRegister = !mercenary && m_slotCount && !IsCharacterRegistered();
+    const bool canRegister = !mercenary && !IsCharacterRegistered();
     GmPortraitsSelect(Child(CHILD_PICKER), slot);
     ShowPreview();
-    CtlTextMlSetCodedText(Child(CHILD_INFO), mercenary
-                                                 ? GmEscapeMarkup(mercenary->name)
-                                                 : TextEncode(!m_slotCount              ? TEXT_NO_SLOTS
-                                                              : IsCharacterRegistered() ? TEXT_IS_REGISTERED
-                                                                                        : TEXT_CAN_REGISTER));
+    CtlTextMlSetCodedText(Child(CHILD_INFO), mercenary     ? GmEscapeMarkup(mercenary->name)
+                                             : canRegister ? TextEncode(TEXT_CAN_REGISTER)
+                                                           : TextEncode(TEXT_IS_REGISTERED));
     for (const u32 child : {CHILD_PREVIOUS_VOICE, CHILD_VOICE, CHILD_NEXT_VOICE})
         FrameShow(Child(child), canRegister);
     FrameEnable(Child(CHILD_REGISTER), canRegister);

@@ -245,6 +245,16 @@ TEST(Heroes, PreviewsShowAppearanceAndMercenaryIsRegistered) {
     player.WaitUntil([=] { return !CharCliHeroDataGet(hero) || !CharCliHeroDataGet(hero)->model[1]; });
 }
 
+TEST(Heroes, RegistrationIsRefusedWithoutMercenarySlots) {
+    Player player;
+    EnterTown(player, "friend");
+    FrameBroadcast(MercenariesOpened{});
+    player.WaitForFrame("MercenaryRoster");
+    player.Click("Register");
+    player.WaitUntil([&] { return player.CanSee("no mercenary slot"); });
+    player.TakeScreenshot("hero_no_slots");
+}
+
 // Skills, attributes and a secondary profession, which must persist on the next map.
 TEST(Heroes, TemplateIsAppliedAndKept) {
     constexpr u32 FIRE_BOLT = 7, RANK = 4;
