@@ -128,14 +128,14 @@ void CFriendRename::OnOkClicked() {
     if (!record) return CloseDialog();
     char16_t name[NAME_CHARS];
     CtlEditGetText(Child(CHILD_NEW_NAME), name, NAME_CHARS);
-    // Disabled until the answer. The player can still cancel.
-    for (const u32 child : {CHILD_NEW_NAME, CHILD_OK}) FrameEnable(Child(child), false);
+    // until the answer
+    for (const u32 child : {CHILD_NEW_NAME, CHILD_OK, CHILD_CANCEL}) FrameEnable(Child(child), false);
     FriendRename(record->friendId, name);
 }
 
 void CFriendRename::OnRenamed(const FriendRenamed & answer) {
     if (!answer.error) return CloseDialog();
-    FrameEnable(Child(CHILD_NEW_NAME), true);
+    for (const u32 child : {CHILD_NEW_NAME, CHILD_CANCEL}) FrameEnable(Child(child), true);
     ShowError(TextEncode(CommErrorTextId(answer.error), {{TEXT_STR1, answer.name}}));
 }
 

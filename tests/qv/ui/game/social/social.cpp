@@ -1,5 +1,6 @@
 // NPC dialogues, notices, votes, and the friends list.
 #include "base/rtl/str.h"
+#include "engine/controls/ctlbtn.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/agentview/avapi.h"
@@ -198,9 +199,15 @@ TEST(Friends, CanBeAddedMovedRenamedAndRemoved) {
     player.Servers().Run([&] {
         player.Servers().Fail({.messageId = FriendRenameRequest::ID, .kind = PeerFault::REFUSE, .value = 37});
     });
-    FriendRename(ilsaId, u"Ilsa");
-    player.Wait(300);
+    constexpr u32 CHILD_OK = 0, CHILD_CANCEL = 1;
+    const FrameId dialog = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, 99,
+                                       FriendRenameProc, FriendFindByName(u"Ilsa Wend"));
+    player.Type("Ilsa");
+    CtlBtnClick(FrameGetChild(dialog, CHILD_OK));
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(dialog, CHILD_CANCEL))) << "until the server has answered";
+    player.WaitUntil([=] { return FrameIsEnabled(FrameGetChild(dialog, CHILD_CANCEL)); });
     EXPECT_TRUE(FriendFindByName(u"Ilsa Wend"));
+    FrameDestroy(dialog);
     FriendRename(ilsaId, u"Ilsa");
     player.WaitUntil([] { return FriendFindByName(u"Ilsa") != nullptr; });
     FriendRemove(ilsaId);
