@@ -49,6 +49,7 @@ class CHeightPage final : public CCreationPage {
     enum ChildCode : u32 {
         CHILD_LABEL,
         CHILD_SLIDER,
+        CHILD_MARKER,
     };
     static constexpr i32 MIN_HEIGHT_VALUE = -8, MAX_HEIGHT_VALUE = 7;
 
@@ -59,6 +60,9 @@ class CHeightPage final : public CCreationPage {
         FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_HEIGHT));
         FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), CTLSLIDER_STYLE_VERTICAL, CHILD_SLIDER, UiCtlSliderProc, &RANGE, u"HeightSlider");
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_MARKER, MarkerProc, nullptr, u"SliderMarker");
+        FrameSetDepth(Child(CHILD_MARKER), FRAME_DEPTH_BELOW);
+        FrameIgnoreMouse(Child(CHILD_MARKER));
         HandleChild<SliderChanged>(CHILD_SLIDER, &CHeightPage::OnSliderChanged);
         HandleChild<SliderReleased>(CHILD_SLIDER, &CHeightPage::OnSliderChanged);
         Listen<CrAppearanceChanged>(&CHeightPage::RefreshSlider);
@@ -67,12 +71,18 @@ class CHeightPage final : public CCreationPage {
         RefreshSlider();
         HideControls();
     }
+    static void MarkerProc(const FrameMsg & msg) {
+        if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().clientRect, SKIN_TIP_TINTED,
+                      FRAME_LAYER_BACKGROUND);
+        FrameCallBaseProc(msg);
+    }
     void OnShow(const FrameMsgShow & msg) override {
         if (msg.isShown) HideControls();
     }
     void HideControls() {  // The controls fade in together with the character.
         m_isCharacterVisible = false;
-        for (const u32 child : {CHILD_LABEL, CHILD_SLIDER}) FrameSetOpacity(Child(child), 0);
+        for (const u32 child : {CHILD_LABEL, CHILD_SLIDER, CHILD_MARKER}) FrameSetOpacity(Child(child), 0);
     }
     void OnSliderChanged() {
         UiPlaySound(UI_SOUND_CARD_HOVER);
@@ -95,7 +105,7 @@ class CHeightPage final : public CCreationPage {
     }
     void FadeControls() {
         constexpr f32 FADE_SECONDS = 1;
-        for (const u32 child : {CHILD_LABEL, CHILD_SLIDER})
+        for (const u32 child : {CHILD_LABEL, CHILD_SLIDER, CHILD_MARKER})
             FrameFadeOpacity(Child(child), !m_isCharacterVisible, m_isCharacterVisible, FADE_SECONDS);
     }
     void OnSize(const FrameMsgSize &) override { LayOutControls(); }
@@ -106,7 +116,8 @@ class CHeightPage final : public CCreationPage {
         const f32 height = std::max(MIN_HEIGHT, upperY - lowerY), x = size.x * X_FRACTION;
         const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL));
         const f32 top = std::min((lowerY + upperY + height) / 2, size.y - TITLE_HEIGHT - labelSize.y - GAP);
-        FrameSetRect(Child(CHILD_SLIDER), {x, top - height}, {WIDTH, height});
+        for (const u32 child : {CHILD_SLIDER, CHILD_MARKER})
+            FrameSetRect(Child(child), {x, top - height}, {WIDTH, height});
         FrameSetRect(Child(CHILD_LABEL), {x + WIDTH / 2 - labelSize.x / 2, top + GAP}, labelSize);
     }
 
