@@ -1,5 +1,5 @@
 // The page for face, hair and skin. Each has a picker: a grid of small heads that show the character with one option
-// each. Only the picker that the player uses is expanded; the others just show their title.
+// each. Only the picker that the player uses is expanded; the others keep their place, but have faded.
 #include "base/rtl/random.h"
 #include "engine/controls/ctltext.h"
 #include "engine/frame/input/frunused.h"
@@ -19,7 +19,7 @@
 namespace {
 
 constexpr u32 COLUMNS = 4, MAX_HEADS = 16;
-constexpr f32 CELL_SIZE = 73, HEAD_SIZE = 68, TITLE_HEIGHT = 23, TITLE_SPACING = 4, PADDING = 8;
+constexpr f32 CELL_SIZE = 73, HEAD_SIZE = 68, TITLE_HEIGHT = 28, TITLE_SPACING = 4, PADDING = 8;
 constexpr f32 MAX_GROWTH = 5.1f, SPRING_SECONDS = 0.075f;
 
 struct PickerParams {
@@ -35,10 +35,11 @@ struct PickerTabbed {  // Tab: go to the next or previous picker
 class CAppearancePicker final : public UiCtlInstance {
 public:
     void SetExpanded(bool isExpanded);
-    void RestartFadeIn() { m_opacity = 0; }  // fades the heads in again
+    void RestartFadeIn() { SetOpacity(0); }
 
 private:
     enum ChildCode : u32 {
+        CHILD_PANEL,
         CHILD_TITLE,
         CHILD_HEADS,
     };
@@ -47,28 +48,32 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {COLUMNS * CELL_SIZE + 2 * PADDING,
-                    TITLE_HEIGHT + (m_isExpanded ? static_cast<f32>(CountRows()) * CELL_SIZE : 0) +
-                        TITLE_SPACING};
+                    TITLE_HEIGHT + static_cast<f32>(CountRows()) * CELL_SIZE + TITLE_SPACING};
     }
-    void OnDraw(const FrameMsgDraw & draw) override;
+    static void PanelProc(const FrameMsg & msg) {
+        if (msg.id == FrameMsgDraw::ID)
+            CtlCall(FrameGetParent(msg.frame), &CAppearancePicker::DrawPanel, msg.Data<FrameMsgDraw>());
+        FrameCallBaseProc(msg);
+    }
+    void DrawPanel(const FrameMsgDraw & draw);
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnTimer(const FrameMsgTimer &) override { CreateNextHead(); }
     void OnTime(const FrameMsgTime & time) override {
-        if (!m_isExpanded) return FrameUnsubscribe<FrameMsgTime>(Id());
-        UpdateFadeIn(time.seconds);
+        UpdateFade(time.seconds);
         UpdateSelectionAnimation(time.seconds);
     }
 
     void OnAppearanceChanged(const CrAppearanceChanged & msg) {
         if (msg.slot == m_params.slot)
-            FrameContentClear(Id());
+            FrameContentClear(Child(CHILD_PANEL));
         else if (msg.slot != CHAR_APPEARANCE_HEIGHT)
             RecreateHeads();
     }
     void RecreateHeads();
     void CreateNextHead();  // creates one head, and sets a timer for the next
-    void UpdateFadeIn(f32 seconds);
+    void UpdateFade(f32 seconds);
+    void SetOpacity(f32 opacity);  // 0: closed, 1: expanded
     void UpdateSelectionAnimation(f32 seconds);
 
     u32 CountOptions() const {
@@ -105,25 +110,22 @@ void CAppearancePicker::OnCreate(FrameParam createParam) {
     if (!VERIFY(createParam.Is<PickerParams>())) return;
     m_params = *createParam.As<PickerParams>();
     std::fill_n(m_growth, MAX_HEADS, MathSpring{.smoothTime = SPRING_SECONDS});
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PANEL, PanelProc);
+    FrameSetDepth(Child(CHILD_PANEL), FRAME_DEPTH_BELOW);
+    FrameIgnoreMouse(Child(CHILD_PANEL));
     FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_TITLE, CtlTextProc, TextEncode(m_params.title));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     Listen<CrAppearanceChanged>(&CAppearancePicker::OnAppearanceChanged);
     Listen<CrSexChanged>(&CAppearancePicker::RecreateHeads);
+    SetOpacity(0);
 }
 
 void CAppearancePicker::SetExpanded(bool isExpanded) {
-    if (std::exchange(m_isExpanded, isExpanded) == isExpanded) return;
-    for (u32 i = 0; i < MAX_HEADS; ++i)
-        if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), m_isExpanded && i < CountOptions());
-    if (m_isExpanded) {
-        RestartFadeIn();
-        CreateNextHead();
-        m_highlight.value = GetCell(GetSelectedOption());
-        FrameSubscribe<FrameMsgTime>(Id());
-        FrameSetFocus(Id());
-    }
-    FrameRecalcSize(Id());
-    FrameContentClear(Id());
+    if (std::exchange(m_isExpanded, isExpanded) == isExpanded || !isExpanded) return;
+    CreateNextHead();
+    m_highlight.value = GetCell(GetSelectedOption());
+    FrameSubscribe<FrameMsgTime>(Id());
+    FrameSetFocus(Id());
 }
 
 // The number of options depends on the character's sex.
@@ -160,11 +162,23 @@ void CAppearancePicker::CreateNextHead() {
     ++m_createdHeadCount;
 }
 
-void CAppearancePicker::UpdateFadeIn(f32 seconds) {
+void CAppearancePicker::UpdateFade(f32 seconds) {
     constexpr f32 FADE_SECONDS = 0.5f;
-    if (m_opacity >= 1) return;
-    m_opacity = std::min(1.0f, m_opacity + seconds / FADE_SECONDS);
-    for (u32 i = 0; i < m_createdHeadCount; ++i) GmDollSetAlpha(Child(CHILD_HEADS + i), m_opacity);
+    const f32 target = m_isExpanded ? 1 : 0, step = seconds / FADE_SECONDS;
+    if (m_opacity != target) return SetOpacity(std::clamp(target, m_opacity - step, m_opacity + step));
+    if (!m_isExpanded) FrameUnsubscribe<FrameMsgTime>(Id());
+}
+
+void CAppearancePicker::SetOpacity(f32 opacity) {
+    constexpr f32 CLOSED_PANEL_OPACITY = 0.1f;
+    if ((opacity > 0) != (m_opacity > 0)) FrameContentClear(Child(CHILD_PANEL));
+    m_opacity = opacity;
+    FrameSetOpacity(Child(CHILD_PANEL), std::lerp(CLOSED_PANEL_OPACITY, 1.0f, opacity));
+    for (u32 i = 0; i < MAX_HEADS; ++i) {
+        if (!Child(CHILD_HEADS + i)) continue;
+        GmDollSetAlpha(Child(CHILD_HEADS + i), opacity);
+        FrameShow(Child(CHILD_HEADS + i), opacity > 0 && i < CountOptions());
+    }
 }
 
 // Enlarges the selected head and the one under the pointer.
@@ -188,8 +202,8 @@ void CAppearancePicker::UpdateSelectionAnimation(f32 seconds) {
         hasMoved = true;
     }
     if (hasMoved)
-        FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND_2) |
-                                          FrameLayerBit(FRAME_LAYER_BACKGROUND_3));
+        FrameContentClearLayers(Child(CHILD_PANEL), FrameLayerBit(FRAME_LAYER_BACKGROUND_2) |
+                                                        FrameLayerBit(FRAME_LAYER_BACKGROUND_3));
 }
 
 void CAppearancePicker::OnSize(const FrameMsgSize & msg) {
@@ -200,16 +214,17 @@ void CAppearancePicker::OnSize(const FrameMsgSize & msg) {
         if (Child(CHILD_HEADS + i)) LayOutHead(i);
 }
 
-void CAppearancePicker::OnDraw(const FrameMsgDraw & draw) {
+void CAppearancePicker::DrawPanel(const FrameMsgDraw & draw) {
+    const FrameId panel = Child(CHILD_PANEL);
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        UiArtDraw(Id(), draw.clientRect, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
-    if (!m_isExpanded) return;
+        UiArtDraw(panel, draw.clientRect, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
+    if (m_opacity <= 0) return;
     if (draw.Has(FRAME_LAYER_BACKGROUND_2))
         for (u32 i = 0; i < CountOptions(); ++i)
-            UiArtDraw(Id(), GetHeadRect(i), SKIN_PANEL_SUNKEN, FRAME_LAYER_BACKGROUND_2);
+            UiArtDraw(panel, GetHeadRect(i), SKIN_PANEL_SUNKEN, FRAME_LAYER_BACKGROUND_2);
     // A layer of its own: within one layer, the drawing order is undefined.
     if (draw.Has(FRAME_LAYER_BACKGROUND_3))
-        UiArtDrawHighlight(Id(), GetCellRect(m_highlight.value, MAX_GROWTH), FRAME_LAYER_BACKGROUND_3,
+        UiArtDrawHighlight(panel, GetCellRect(m_highlight.value, MAX_GROWTH), FRAME_LAYER_BACKGROUND_3,
                            {.isSelected = true});
 }
 
