@@ -35,8 +35,7 @@ void CTmplBrowser::OnListChanged() {
 
 void CTmplBrowser::RefreshButtons() {
     const TmplSelection selection = TmplListGetSelection(GetList());
-    const bool isFolder =
-        selection.kind == TmplSelection::FOLDER || selection.kind == TmplSelection::PARENT_FOLDER;
+    const bool isFolder = selection.IsFolder();
     CtlBtnSetCodedText(Child(CHILD_OPEN_FOLDER),
                        TextEncode(selection.kind == TmplSelection::PARENT_FOLDER ? TEXT_UP : TEXT_OPEN));
     FrameShow(Child(CHILD_OPEN_FOLDER), isFolder);

@@ -19,6 +19,8 @@ struct TmplSelection {
     };
     Kind kind = NOTHING;
     u32 id = 0;
+
+    bool IsFolder() const { return kind == FOLDER || kind == PARENT_FOLDER; }
 };
 TmplSelection TmplListGetSelection(FrameId list);
 void TmplListSelect(FrameId list, const TmplSelection & selection);

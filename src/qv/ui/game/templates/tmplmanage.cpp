@@ -111,11 +111,10 @@ class CPage final : public CTmplBrowser {
         HandleChild(CHILD_RENAME, &CPage::OpenRenameDialog);
         HandleChild(CHILD_CLOSE, &CPage::NotifyClose);
         HandleChild<DlgYes>(CHILD_CONFIRM_DELETE, &CPage::DeleteTemplate);
-        OnSelectionChanged({});  // disables "Rename"
         RefreshButtons();
     }
     void OnSelectionChanged(const TmplSelection & selection) override {
-        FrameEnable(Child(CHILD_RENAME), selection.kind == TmplSelection::TEMPLATE);
+        FrameEnable(Child(CHILD_RENAME), !selection.IsFolder());
         DestroyChild(CHILD_CONFIRM_DELETE);  // The question was about the previous selection.
     }
     bool ValidateInput() override { return TmplListGetSelection(GetList()).kind == TmplSelection::TEMPLATE; }

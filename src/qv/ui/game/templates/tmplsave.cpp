@@ -110,9 +110,7 @@ void CSave::OnHeroLeft(const HeroDeactivated & event) {  // A build that has bee
 void CSave::OnSelectionChanged(const TmplSelection & selection) {
     if (!m_isSelectionFromName && selection.kind == TmplSelection::TEMPLATE)
         CtlEditSetText(Child(CHILD_NAME), AcctCliTemplateGetName(selection.id));
-    if (!m_isSelectionFromName &&
-        (selection.kind == TmplSelection::FOLDER || selection.kind == TmplSelection::PARENT_FOLDER))
-        CtlEditSetText(Child(CHILD_NAME), u"");
+    if (!m_isSelectionFromName && selection.IsFolder()) CtlEditSetText(Child(CHILD_NAME), u"");
     RefreshSummary();
 }
 

@@ -70,6 +70,7 @@ TEST(DeckBuilder, SkillTemplateCanBeSavedLoadedAndDeleted) {
     player.TakeScreenshot("template_code");
     FrameBroadcast(TemplateManage{0});
     player.WaitForFrame("TempltManage");
+    EXPECT_TRUE(FrameIsEnabled(player.Find("Rename"))) << "only folders cannot be renamed";
     player.DoubleClick("Harbour watch");
     player.TakeScreenshot("template_manage");
     u32 templateCursor = 0;
