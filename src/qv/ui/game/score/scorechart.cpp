@@ -98,7 +98,7 @@ void CChartLines::DrawTimeLabels(const Coord2f & size) {
         char16_t text[16];
         const u32 seconds = static_cast<u32>(column) * SECONDS_PER_COLUMN, minute = seconds / 60;
         if (minute < 60)
-            StrPrintf(text, ArrayLength(text), u"%u:%02u", minute, seconds % 60);
+            StrPrintf(text, ArrayLength(text), u"%02u:%02u", minute, seconds % 60);
         else
             StrPrintf(text, ArrayLength(text), u"%u:%02u:%02u", minute / 60, minute % 60, seconds % 60);
         FrameText label;
