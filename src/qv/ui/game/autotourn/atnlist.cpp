@@ -283,10 +283,10 @@ void CTournamentList::SelectTournament(u32 tournament) {
     FrameInvalidateLayout(Id());
 }
 
-// The details are below the list, and hidden if they would need more than 60 % of the height.
+// The details are below the list, and hidden if they would need more than half of the height.
 void CTournamentList::OnSize(const FrameMsgSize & msg) {
     constexpr GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(120);
-    constexpr f32 MAX_DETAIL_FRACTION = 0.6f;  // of the free height
+    constexpr f32 MAX_DETAIL_FRACTION = 0.5f;  // of the free height
     const f32 lineHeight = FrameGetFontHeight(Id()), buttonHeight = FrameCalcSize(Child(CHILD_CLOSE)).y;
     GmDockLayout buttons(FrameMsgSize{{msg.size.x, buttonHeight}});
     buttons.Add(Child(CHILD_CLOSE), GM_DOCK_RIGHT, BUTTON_SIZE);
