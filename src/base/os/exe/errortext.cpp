@@ -34,40 +34,36 @@ static constexpr OsTranslations TEXTS[ERROR_TEXTS] = {
     {
         "A serious error has occurred that prevents the program from continuing to run; however, your help "
         "can help prevent this error from occurring in the future by reporting the error "
-        "to " PRODUCT_DEVELOPER
-        ". Please press the send button to report this error. The report is sent as unencrypted email.",
+        "to " PRODUCT_DEVELOPER ". Please press the send button to report this error.",
         "심각한 오류가 발생하여 프로그램을 계속 실행할 수 없습니다. 오류를 " PRODUCT_DEVELOPER
         "에 알려 주시면 같은 문제가 다시 발생하지 않도록 하는 데 도움이 됩니다. 보내기 버튼을 눌러 오류를 "
-        "보고해 주세요. 보고서는 암호화되지 않은 이메일로 전송됩니다.",
+        "보고해 주세요.",
         "Une erreur grave empêche le programme de continuer. En la signalant à " PRODUCT_DEVELOPER
         ", vous aiderez à éviter qu’elle ne se reproduise. Cliquez sur le bouton d’envoi pour signaler cette "
-        "erreur. Le rapport est envoyé par e-mail non chiffré.",
+        "erreur.",
         "Ein schwerwiegender Fehler ist aufgetreten, und das Programm kann nicht fortgesetzt werden. Wenn "
         "Sie den Fehler an " PRODUCT_DEVELOPER
         " melden, helfen Sie dabei, ihn in Zukunft zu vermeiden. Klicken Sie dazu auf die Schaltfläche zum "
-        "Senden. Der Bericht wird als unverschlüsselte E-Mail verschickt.",
+        "Senden.",
         "Si è verificato un errore grave e il programma non può continuare. Segnalando l’errore "
         "a " PRODUCT_DEVELOPER
         " puoi contribuire a evitare che si ripeta. Per segnalarlo, premi il pulsante di "
-        "invio. Il rapporto viene inviato come e-mail non cifrata.",
+        "invio.",
         "Se ha producido un error grave y el programa no puede continuar. Si informas del error "
         "a " PRODUCT_DEVELOPER
         ", ayudarás a evitar que se repita. Pulsa el botón de envío para informar de este "
-        "error. El informe se envía por correo electrónico sin cifrar.",
+        "error.",
         "發生嚴重錯誤，程式無法繼續執行。將此錯誤回報給 " PRODUCT_DEVELOPER
-        "，有助於避免日後再次發生。請按傳送按鈕回報此錯誤。報告將以未加密的電子郵件傳送。",
+        "，有助於避免日後再次發生。請按傳送按鈕回報此錯誤。",
         "发生严重错误，程序无法继续运行。将此错误报告给 " PRODUCT_DEVELOPER
-        "，有助于避免今后再次发生。请点击发送按钮报告此错误。报告将以未加密的电子邮件发送。",
+        "，有助于避免今后再次发生。请点击发送按钮报告此错误。",
         "重大なエラーが発生したため、プログラムを続行できません。エラーを " PRODUCT_DEVELOPER
-        " に報告していただくと、再発の防止に役立ちます。送信ボタンを押して、このエラーを報告してください。レ"
-        "ポートは暗号化されていないメールで送信されます。",
+        " に報告していただくと、再発の防止に役立ちます。送信ボタンを押して、このエラーを報告してください。",
         "Wystąpił poważny błąd i program nie może dalej działać. Zgłaszając go firmie " PRODUCT_DEVELOPER
-        ", pomożesz zapobiec takim błędom w przyszłości. Aby zgłosić błąd, naciśnij przycisk wysyłania. "
-        "Raport zostanie wysłany jako niezaszyfrowana wiadomość e-mail.",
+        ", pomożesz zapobiec takim błędom w przyszłości. Aby zgłosić błąd, naciśnij przycisk wysyłania.",
         "Произошла серьёзная ошибка, и программа не может продолжить работу. Сообщив о ней "
         "в " PRODUCT_DEVELOPER
-        ", вы поможете избежать таких ошибок в будущем. Чтобы сообщить об ошибке, нажмите кнопку отправки. "
-        "Отчёт отправляется по электронной почте без шифрования.",
+        ", вы поможете избежать таких ошибок в будущем. Чтобы сообщить об ошибке, нажмите кнопку отправки.",
     },
     {
         "Your assistance in tracking this error is greatly appreciated, and your email address will not be "
