@@ -340,15 +340,9 @@ void UiShutdown() {
 
 // --- frame rate ---------------------------------------------------------------------------------------
 
-static bool IsSoftwareRenderer() {
-    constexpr u32 DEVICE_SOFTWARE = 1;  // with vendor 0
-    return !GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_PCI_VENDOR) &&
-           GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_PCI_DEVICE) == DEVICE_SOFTWARE;
-}
-
 // The settings cap the requested rate. Vertical sync needs no second limit, except for a minimised window.
 u32 UiCalcFrameRate(u32 requestedRate) {
-    constexpr u32 MAX_RATE = 400, MIN_RATE = 15, DEFAULT_REFRESH_RATE = 60, SOFTWARE_INACTIVE_RATE = 20;
+    constexpr u32 MAX_RATE = 400, MIN_RATE = 15, DEFAULT_REFRESH_RATE = 60;
     enum {
         LIMIT_30 = 1,
         LIMIT_60,
@@ -361,8 +355,6 @@ u32 UiCalcFrameRate(u32 requestedRate) {
     const bool isMinimized = hasDevice && HostWindowIsMinimized(GrDeviceGetWindow(GR_DEFAULT_DEVICE));
     // Only an inactive window requests a rate.
     u32 rate = isMinimized ? MIN_RATE : requestedRate ? requestedRate : MAX_RATE;
-    // An inactive window must not occupy the CPU completely.
-    if (requestedRate && hasDevice && IsSoftwareRenderer()) rate = std::min(rate, SOFTWARE_INACTIVE_RATE);
     if (const u32 cap = ParamGetValue(PARAM_VALUE_FPS))
         rate = std::min(rate, cap);
     else if (const i32 limit = PrefGetEnum(PREF_ENUM_FPS_LIMIT))

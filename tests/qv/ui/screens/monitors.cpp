@@ -63,12 +63,11 @@ TEST(Monitors, DesktopSizeIsNotStored) {
     }
 }
 
-// A software renderer must leave CPU time to other programs.
-TEST(FrameRate, IsLimitedForInactiveWindow) {
+TEST(FrameRate, IsAtLeast60) {
     Player player;
     constexpr u32 INACTIVE = 60, ACTIVE = 0;
-    if (!GrDeviceGetMetric(nullptr, GR_METRIC_PCI_DEVICE)) GTEST_SKIP() << "this machine has a graphics card";
-    EXPECT_EQ(UiCalcFrameRate(INACTIVE), 20u);
-    const u32 best = UiCalcFrameRate(ACTIVE);
-    EXPECT_TRUE(!best || best >= 60) << best;
+    for (const u32 requestedRate : {INACTIVE, ACTIVE}) {
+        const u32 rate = UiCalcFrameRate(requestedRate);
+        EXPECT_TRUE(!rate || rate >= 60) << rate;
+    }
 }
