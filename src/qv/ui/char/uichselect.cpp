@@ -76,7 +76,7 @@ const CodedChar * EncodeCharacterRestriction(const CharSummary & summary) {
 class CCharSelect final : public UiRequestWindow {
 public:
     static void OnClass(FrameMsgClassQuery &) {}  // no base class, so that the scene receives the keys
-    u32 GetSlot() const { return m_selectedSlot < m_slots.size() ? m_selectedSlot : 0; }
+    u32 GetSlot() const { return m_selectedSlot; }
 
 private:
     enum ChildCode : u32 {
@@ -143,7 +143,7 @@ private:
     void EnterWorld();
     void OnCreateCharacter() {
         PlayPressSound();
-        Notify(UiCharCreateRequested{GetSlot()});
+        Notify(UiCharCreateRequested{m_selectedSlot < m_slots.size() ? m_selectedSlot : 0});
     }
     void OnDelete();
     void OnConfirmedDelete(const NameConfirmed & confirmed);
@@ -274,11 +274,8 @@ void CCharSelect::FillLists() {
 void CCharSelect::RefreshSlots() {
     m_needsRefresh = !FrameIsShown(Id());
     if (m_needsRefresh) return;
-    CharacterSummary previousCharacter = {};
-    if (GetSelectedCharacter())
-        previousCharacter = *GetSelectedCharacter();
-    else if (m_selectedSlot == UI_CARD_NONE)
-        GcGetCurrentCharacter(&previousCharacter);  // the character played last
+    CharacterSummary previousCharacter = {}, currentCharacter;
+    if (GetSelectedCharacter()) previousCharacter = *GetSelectedCharacter();
     m_slots = UiCharSlotsGetSorted(static_cast<UiCharSort>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
 
     Notify(UiCharSlotsCleared{});
@@ -289,15 +286,16 @@ void CCharSelect::RefreshSlots() {
         Notify(listed);
         UiCharSelectorAdd(Child(CHILD_SELECTOR), listed.character, listed.charModel);
     }
-    const auto findSlot = [&](auto matches) {
-        return static_cast<u32>(std::ranges::find_if(m_slots, matches) - m_slots.begin());
+    const auto findSlot = [&](const CharacterSummary & character) {
+        for (u32 slot = 0; slot < m_slots.size(); ++slot)
+            if (m_slots[slot].name[0] && !StrCmp(m_slots[slot].name, character.name)) return slot;
+        return UI_CARD_NONE;
     };
-    u32 selectedSlot = findSlot(
-        [&](const auto & entry) { return entry.name[0] && !StrCmp(entry.name, previousCharacter.name); });
-    if (selectedSlot == m_slots.size())
-        selectedSlot = findSlot([](const auto & entry) { return entry.name[0] != 0; });
-    UiCharSelectorSelect(Child(CHILD_SELECTOR), selectedSlot < m_slots.size() ? selectedSlot : 0);
-    SelectSlot(selectedSlot < m_slots.size() ? selectedSlot : 0);
+    u32 selectedSlot = findSlot(previousCharacter);
+    if (selectedSlot == UI_CARD_NONE && GcGetCurrentCharacter(&currentCharacter))
+        selectedSlot = findSlot(currentCharacter);  // the character played last
+    UiCharSelectorSelect(Child(CHILD_SELECTOR), selectedSlot);
+    SelectSlot(selectedSlot);
 }
 
 void CCharSelect::SelectSlot(u32 slot) {

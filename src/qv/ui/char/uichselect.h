@@ -21,4 +21,4 @@ struct UiCharSlotChosen {
 struct UiCharCreateRequested {
     u32 slot;
 };
-u32 UiCharSelectGetSlot(FrameId screen);  // the selected one
+u32 UiCharSelectGetSlot(FrameId screen);  // the selected one, or UI_CARD_NONE

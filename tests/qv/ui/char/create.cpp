@@ -31,7 +31,7 @@ TEST(CharCreate, NewCharacterEntersWorld) {
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
     player.Click("Back");
     player.Wait(600);
-    player.PressKey(OS_KEY_RIGHT);  // the second slot
+    for (u32 slot = 0; slot < 2; ++slot) player.PressKey(OS_KEY_RIGHT);  // selects the second one
     player.Click("Create");
     UiCardSelectSelect(player.WaitForFrame("Cards"), 1);  // PvP
     player.Click("Next");

@@ -89,6 +89,8 @@ TEST_F(CharSelectTest, DeletesAfterNameIsTyped) {
     EXPECT_EQ(NameAt(0), others[0]);
     EXPECT_EQ(NameAt(1), others[1]);
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
+    m_player.WaitUntil([&] { return !FrameGetOpacity(m_player.Find("Info")); });  // selects nobody instead
+    EXPECT_FALSE(FrameIsEnabled(m_player.Find("Delete")));
 }
 
 // The character is deleted elsewhere while the player types its name: no other one may be deleted instead.
