@@ -90,8 +90,9 @@ void CCheckoutPage::OnCreate(FrameParam) {
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CARD, PayCardProc, nullptr, u"Card");
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ADDRESS, PayAddressProc, nullptr, u"Address");
     FrameCreate(Id(), STORE_CART_LIST_COMPACT, CHILD_CART, StoreCartListProc, nullptr, u"Cart");
-    FrameSubclass(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"),
-                  StorePanelProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals");
+    for (const u32 panel : {CHILD_CARD, CHILD_ADDRESS, CHILD_TOTALS})
+        FrameSubclass(Child(panel), StorePanelProc);
     FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_NOTE, CtlTextProc, TextEncode(TEXT_NOTE));
     StartTimer(TIMER_SUBTOTAL, FRAME_NEXT_TICK);
 }
