@@ -176,6 +176,7 @@ private:
     void OnCatalog(const FrameMsgAppEvent & msg);
     void OnPurchased(const FrameMsgAppEvent & msg);
     void RetryAccountRequest();
+    void OnAccountErrorDismissed() { IsInState(STORE_STATE_LINK_LOGIN) ? CloseStore() : ResumeOrClose(); }
     void RetryPurchase() { m_isPhonePurchase ? ResumeOrClose() : SendPurchase(); }
 
     // --- closing
@@ -245,7 +246,7 @@ void CStore::ListenToChildren() {
     HandleChild(CHILD_LINK_PAGE, &CStore::OnLinkFormChanged);
     HandleChild(CHILD_PHONE_PAGE, &CStore::OnPhoneQuoteFailed);
     HandleChild<DlgCancel>(CHILD_CONNECTING, &CStore::CloseStore);
-    HandleChild<ErrorDismissed>(CHILD_ERROR_ACCOUNT, &CStore::ResumeOrClose);
+    HandleChild<ErrorDismissed>(CHILD_ERROR_ACCOUNT, &CStore::OnAccountErrorDismissed);
     HandleChild<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccountRequest);
     HandleChild<ErrorDismissed>(CHILD_ERROR_CATALOG, &CStore::CloseStore);
     HandleChild<ErrorRetry>(CHILD_ERROR_CATALOG, &CStore::RequestCatalog);

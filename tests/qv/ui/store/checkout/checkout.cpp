@@ -147,6 +147,27 @@ TEST(Checkout, LogoutClosesShop) {
     EXPECT_FALSE(player.Find("StartPage"));
 }
 
+TEST(Checkout, ClosesAfterErrorWhileLinkingAccount) {
+    Player player;
+    LogIn(player, FRIEND);
+    OpenStore(player);
+    AddToCart(PRODUCT_MERCENARY);
+    player.Wait(1000);
+    player.Click("Check out");
+    player.WaitForFrame("LinkExisting");
+    player.Wait(500);
+    player.Click("HasOne");
+    player.Type("LinkExisting/EditLogin", "mira7");
+    player.Type("LinkExisting/EditPassword", "lantern77");
+    player.Servers().Run([&] {
+        player.Servers().Fail(
+            {.messageId = ShopLinkAccountRequest::ID, .kind = PeerFault::REFUSE, .value = NET_SUSPENDED});
+    });
+    player.Click("LoginNext");
+    player.Click("OK");
+    player.WaitUntil([&] { return !player.Find("LinkExisting"); });
+}
+
 TEST(Checkout, CreatesPaymentAccountFirst) {
     Player player;
     LogIn(player, FRIEND);
