@@ -4,6 +4,7 @@
 // The trade client (tdcli.h) sends one request at a time. Items that must leave the offer are queued until then.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
+#include "engine/gr/fnt/grfont.h"
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
 #include "qv/item/itcli.h"
@@ -12,6 +13,7 @@
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmtext.h"
@@ -218,7 +220,8 @@ void CTradeWindow::CreateOffers() {
         {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TEXT_ACCEPT, CTLBTN_STYLE_PLAIN},
         {CHILD_PARTNER_NAME, u"TxtPartnerOffer", CtlTextProc},
         {CHILD_PARTNER_STATUS, u"TxtPartnerModifying", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
-        {CHILD_WARNING, u"TxtWarnModified", CtlTextProc, TEXT_OFFER_CHANGED, FRAME_STYLE_SIZED},
+        {CHILD_WARNING, u"TxtWarnModified", UiCtlTextShyProc, TEXT_OFFER_CHANGED,
+         CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
         {CHILD_OWN_NAME, u"TxtPlayerOffer", CtlTextProc, TEXT_OWN_OFFER},
         {CHILD_PARTNER_CART, u"CartPartner", TradeCartProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_OWN_CART, u"CartPlayer", TradeCartProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
@@ -229,6 +232,10 @@ void CTradeWindow::CreateOffers() {
     CtlTextSetCodedText(Child(CHILD_PARTNER_NAME),
                         TextEncode(TEXT_PARTNER_OFFER, {{TEXT_STR1, m_partnerName.c_str()}}));
     CtlTextSetColor(Child(CHILD_WARNING), UI_RED);
+    CtlTextSetTextFlags(Child(CHILD_WARNING), GR_FONT_OUTLINE);
+    FrameSetDepth(Child(CHILD_WARNING), FRAME_DEPTH_ABOVE);
+    FrameIgnoreMouse(Child(CHILD_WARNING));
+    UiCtlTextShySetWatched(Child(CHILD_WARNING), CHILD_PARTNER_CART);
     TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     RefreshPartner();
     Refresh();
@@ -396,12 +403,17 @@ void CTradeWindow::OnLayout(GmDockLayout & layout) {
     };
     addOfferRow(CHILD_PARTNER_NAME, CHILD_PARTNER_GOLD);
     layout.Add(Child(CHILD_PARTNER_STATUS), GM_DOCK_TOP_ROW);
-    layout.Add(Child(CHILD_WARNING), GM_DOCK_TOP_ROW);
-    if (!FrameIsShown(Child(CHILD_PARTNER_STATUS)) && !FrameIsShown(Child(CHILD_WARNING)))
+    if (!FrameIsShown(Child(CHILD_PARTNER_STATUS)))
         layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);  // keeps the buttons in place
     const FrameId cart = Child(CHILD_PARTNER_CART);
+    const f32 cartTop = layout.FreeArea().y1;
     layout.Add(cart, GM_DOCK_TOP_ROW);
     if (!FrameIsShown(cart)) layout.AddSpace(FrameCalcSize(cart).y, FRAME_MARGIN_TOP);
+    if (!layout.IsMeasuring()) {
+        const Rect2f belowCart = layout.FreeArea();
+        FrameSetRect(Child(CHILD_WARNING), {belowCart.x0, belowCart.y1},
+                     {belowCart.x1 - belowCart.x0, cartTop - belowCart.y1});
+    }
     layout.AddSpace(spacing, FRAME_MARGIN_TOP);
     addOfferRow(CHILD_OWN_NAME, CHILD_OWN_GOLD);
     layout.Add(Child(CHILD_OWN_CART), GM_DOCK_TOP_ROW);
