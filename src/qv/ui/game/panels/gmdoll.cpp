@@ -31,7 +31,7 @@ struct CameraView {
     f32 offsetUp;   // from the attach point
     f32 fov;        // radians; 0: computed from the size of the model
     f32 eyeHeight = 0;
-    bool turnsToCamera = false;  // rotates the model so that the attach point faces the camera
+    bool showsBack = false;  // turns the attach point away from the camera
 };
 // By DollView.
 constexpr CameraView VIEWS[DOLL_VIEW_BODY] = {
@@ -49,8 +49,8 @@ struct CameraGoal {  // a View, computed for the current model
     Coord3f point;
     f32 fov;
     f32 eyeHeight;
-    bool turnsToCamera;
-    f32 yaw;  // if it turnsToCamera
+    bool showsBack;
+    f32 yaw;  // if it showsBack
 };
 
 struct Spring3 {
@@ -369,10 +369,10 @@ bool CDoll::ComputeCameraGoal(u32 view, CameraGoal * goal) {
     ModelGetAttachPoints(m_model, viewData.attachKey, &points, &directions);
     if (points.IsEmpty()) points.Add({0, 0, 0});
     if (directions.IsEmpty()) directions.Add({0, 1, 0});
-    *goal = {points[0], viewData.fov, viewData.eyeHeight, viewData.turnsToCamera, m_yaw.value};
+    *goal = {points[0], viewData.fov, viewData.eyeHeight, viewData.showsBack, m_yaw.value};
     goal->point.z -= viewData.offsetUp;
     const bool isCreature = ModelGetFramingPoint(m_model, DEFAULT_FRAMING, &goal->point, &radius);
-    if (viewData.turnsToCamera) {
+    if (viewData.showsBack) {
         const f32 yaw = std::atan2(-directions[0].y, -directions[0].x);
         goal->yaw = m_yaw.value + std::remainder(yaw - m_yaw.value, 2 * PI);
     }
@@ -405,7 +405,7 @@ void CDoll::SetView(u32 view, DollTransition transition) {
         m_cameraTarget.target = goal.point;
         m_fov.target = goal.fov;
     }
-    if (goal.turnsToCamera) m_yaw.target = goal.yaw;
+    if (goal.showsBack) m_yaw.target = goal.yaw;
     if (transition == DOLL_GRADUAL) return;
     m_cameraTarget.SnapToTarget();
     for (MathSpring * spring : {&m_fov, &m_yaw, &m_zoom}) spring->value = spring->target;
@@ -418,7 +418,7 @@ void CDoll::FollowZoomView() {
         goal = {.point = m_cameraTarget.value,
                 .fov = m_fov.value,
                 .eyeHeight = m_eyeHeight,
-                .turnsToCamera = false,
+                .showsBack = false,
                 .yaw = 0};
     const f32 zoom = m_zoom.value;
     m_fov.value = m_fov.target = std::lerp(BODY_FOV, goal.fov, zoom);

@@ -15,7 +15,7 @@ constexpr u32 DOLL_SLOTS = 9;
 
 enum DollView : u32 {  // what the camera shows; 0 to 13 are indices of a table in gmdoll.cpp
     DOLL_VIEW_HEAD,
-    DOLL_VIEW_FACE,
+    DOLL_VIEW_BACK,
     DOLL_VIEW_CHEST,
     DOLL_VIEW_FITTED,  // the head, with a field of view that fits the model
     DOLL_VIEW_HAIR = 9,

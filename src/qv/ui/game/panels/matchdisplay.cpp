@@ -6,9 +6,10 @@
 #include "qv/mission/mscli.h"
 #include "qv/mission/mscliteam.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/panels/gmdoll.h"
 #include "qv/ui/game/panels/gmpanels.h"
-#include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uiapi.h"
 #include <algorithm>
 #include <cmath>
@@ -30,7 +31,7 @@ private:
         CHILD_NAME,
         CHILD_TERRITORY,
         CHILD_RANK,
-        CHILD_TABARD,
+        CHILD_EMBLEM,
     };
     enum TimerCode : u32 {
         TIMER_SHOW,
@@ -39,6 +40,10 @@ private:
 
     void OnCreate(FrameParam param) override;
     void AddText(u32 childCode, u32 textStyle, const CodedChar * text, u32 styles = 0);
+    void CreateEmblem(u32 party);
+    void OnTime(const FrameMsgTime &) override {
+        GmDollSetAlpha(Child(CHILD_EMBLEM), FrameGetOpacity(Id()));  // dolls do not inherit it
+    }
     void OnTimer(const FrameMsgTimer & timer) override {
         constexpr f32 FADE_IN_SECONDS = 1, HOLD_SECONDS = 10, FADE_OUT_SECONDS = 0.5f;
         if (timer.code == TIMER_HIDE)
@@ -54,7 +59,7 @@ private:
     f32 GetTextHeight(u32 childCode, f32 width) const;
 
     static constexpr u32 TEXT_CHILDREN[] = {CHILD_NAME, CHILD_TERRITORY, CHILD_RANK};  // from top to bottom
-    static constexpr f32 PADDING = 6, TABARD_SIZE = 96, SPACING = 4;
+    static constexpr f32 PADDING = 6, EMBLEM_SIZE = 96, SPACING = 4;
 };
 
 void CMatchCard::OnCreate(FrameParam param) {
@@ -74,10 +79,25 @@ void CMatchCard::OnCreate(FrameParam param) {
                        {{TEXT_CODED1,
                          rank ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, rank}}) : TextEncode(TEXT_NO_RANK)},
                         {TEXT_NUM1, rating ? rating : DEFAULT_RATING}}));
-    const UiTabard tabard = {MissionCliGetPartyTeamColor(party), MissionCliGetPartyTabard(party)};
-    FrameCreate(Id(), UI_TABARD_CLOTH, CHILD_TABARD, UiCtlTabardProc, &tabard);
+    CreateEmblem(party);
     FrameSetOpacity(Id(), 0);
+    FrameSubscribe<FrameMsgTime>(Id());
     FrameSetTimer(Id(), TIMER_SHOW, card.delaySeconds);
+}
+
+// The team's cape, as its members wear it.
+void CMatchCard::CreateEmblem(u32 party) {
+    const u32 teamColor = MissionCliGetPartyTeamColor(party);
+    const FrameId emblem =
+        FrameCreate(Id(), DOLL_STYLE_BACKGROUND | DOLL_STYLE_SAME_HEIGHT, CHILD_EMBLEM, GmDollProc);
+    FrameSubclass(emblem, UiCtlPanelSkinProc, UI_PANEL_RIM);
+    FrameIgnoreMouse(emblem);
+    GmDollSetHiddenParts(emblem, ~(1u << CPS_PART_CAPE));
+    GmDollSetBackgroundColor(emblem, ConstColorGetTeamColor(teamColor), DOLL_IMMEDIATE);
+    GmDollSetTabard(emblem, MissionCliGetPartyTabard(party));
+    GmDollSetTeamColor(emblem, teamColor);
+    GmDollSetView(emblem, DOLL_VIEW_BACK, DOLL_IMMEDIATE);
+    GmDollSetAlpha(emblem, 0);
 }
 
 void CMatchCard::AddText(u32 childCode, u32 textStyle, const CodedChar * text, u32 styles) {
@@ -90,19 +110,19 @@ f32 CMatchCard::GetTextHeight(u32 childCode, f32 width) const {
     return std::max(FrameCalcSize(Child(childCode), {width, 0}).y, minHeight);
 }
 
-// The card is as high as the tabard, unless large fonts need more.
+// The card is as high as the emblem, unless large fonts need more.
 void CMatchCard::OnMeasure(FrameMsgMeasure & msg) {
     constexpr f32 WIDTH = 300 - 2 * PADDING;
     f32 height = -SPACING;
     for (const u32 childCode : TEXT_CHILDREN)
-        height += GetTextHeight(childCode, WIDTH - TABARD_SIZE - SPACING) + SPACING;
-    msg.size = {WIDTH, std::max(height, TABARD_SIZE)};
+        height += GetTextHeight(childCode, WIDTH - EMBLEM_SIZE - SPACING) + SPACING;
+    msg.size = {WIDTH, std::max(height, EMBLEM_SIZE)};
 }
 
 void CMatchCard::OnSize(const FrameMsgSize & msg) {
-    FrameSetRect(Child(CHILD_TABARD), {0, (msg.size.y - TABARD_SIZE) / 2}, {TABARD_SIZE, TABARD_SIZE});
+    FrameSetRect(Child(CHILD_EMBLEM), {0, (msg.size.y - EMBLEM_SIZE) / 2}, {EMBLEM_SIZE, EMBLEM_SIZE});
     f32 y = msg.size.y;
-    const f32 left = TABARD_SIZE + SPACING, width = std::max(msg.size.x - left, 1.0f);
+    const f32 left = EMBLEM_SIZE + SPACING, width = std::max(msg.size.x - left, 1.0f);
     for (const u32 childCode : TEXT_CHILDREN) {
         const f32 height = GetTextHeight(childCode, width);
         FrameSetRect(Child(childCode), {left, y - height}, {width, height});

@@ -13,6 +13,7 @@
 #include "testlib/player/gameharness.h"
 #include "testlib/player/town.h"
 #include "testlib/topicharness.h"
+#include <cmath>
 
 namespace {
 
@@ -123,6 +124,14 @@ TEST(GamePanels, MatchIntroducesTeamsAndEndsWithVictory) {
     player.Wait(3500);
     EXPECT_TRUE(player.CanSee("Wardens of the Reed"));
     player.TakeScreenshot("match");
+    constexpr u32 FIRST_CARD = 0, EMBLEM = 3;
+    const FrameId card = FrameGetChild(FrameGetChild(view, GM_CHILD_MATCH), FIRST_CARD);
+    const std::vector<u32> emblem = player.TakeScreenshot("match_emblem", FrameGetChild(card, EMBLEM));
+    const auto isBlue = [](u32 argb) { return (argb & 0xFF) > 2 * (argb >> 16 & 0xFF); };
+    const usize side = static_cast<usize>(std::sqrt(emblem.size())), row = side * 3 / 8 * side;
+    ASSERT_GT(side, 0u);
+    EXPECT_TRUE(isBlue(emblem[row + side / 8])) << "the team's colour, beside the cape";
+    EXPECT_FALSE(isBlue(emblem[row + side / 2])) << "the orange tower on the cape";
     player.Wait(12000);
     EXPECT_FALSE(FrameGetChild(view, GM_CHILD_MATCH));
     constexpr u32 LOGOUT_KEY = 0x2B;
