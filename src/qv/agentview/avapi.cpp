@@ -25,6 +25,7 @@ static struct {
     f64 fractionMs = 0;      // carried over: steps are whole milliseconds
     f32 pendingSeconds = 0;  // carried over: too short for a step
     u32 savedShadowDetail = 0;
+    bool isPlayerResolutionFull = false;
 } s_state;
 
 // --- Start, frames and shutdown -----------------------------------------------------------------------
@@ -143,6 +144,8 @@ void AvSetShadowPref(u32 detail) {
     else
         AvShadowSetDetail(detail);
 }
+bool AvGetPlayerResolutionPref() { return s_state.isPlayerResolutionFull; }
+void AvSetPlayerResolutionPref(bool isFull) { s_state.isPlayerResolutionFull = isFull; }
 
 // --- Creating views -----------------------------------------------------------------------------------
 

@@ -33,6 +33,9 @@ void AvCinematicEnd();
 
 u32 AvGetShadowPref();  // 0 to 4
 void AvSetShadowPref(u32 detail);
+// Whether other players in towns have full detail. Applies to models that are created later.
+bool AvGetPlayerResolutionPref();
+void AvSetPlayerResolutionPref(bool isFull);
 void AvSetSkillTextFlag(bool isOn);  // floating numbers show the skill's name
 
 // --- Creating and destroying views ------------------------------------------------------------------

@@ -40,8 +40,9 @@ static H CreateHandle(CComposite * composite, HModel * model, f32 * scale) {
     return HandleCreate<H>(composite, CComposite::ACCESS_KEY);
 }
 
-HCompositePlayer CpsCreatePlayer(u32 appearance, const Coord3f & position, HModel * model, f32 * scale) {
-    return CreateHandle<HCompositePlayer>(new CComposite(appearance, position), model, scale);
+HCompositePlayer CpsCreatePlayer(u32 appearance, const Coord3f & position, HModel * model, f32 * scale,
+                                 CpsDetail detail) {
+    return CreateHandle<HCompositePlayer>(new CComposite(appearance, position, detail), model, scale);
 }
 
 HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model,

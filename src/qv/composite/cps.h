@@ -31,9 +31,13 @@ void CpsReleaseCaches();
 
 // --- Creation ---------------------------------------------------------------------------------------
 
+enum CpsDetail : u32 {
+    CPS_DETAIL_FULL,
+    CPS_DETAIL_REDUCED,  // dyes and the tabard have half the resolution
+};
 // model: a new handle. scale: already applied to the model; may be null.
 HCompositePlayer CpsCreatePlayer(u32 appearance, const Coord3f & position, HModel * model,
-                                 f32 * scale = nullptr);
+                                 f32 * scale = nullptr, CpsDetail detail = CPS_DETAIL_FULL);
 // Model and scale may be null. dyeTexture: replaces the model's own; 0: none.
 HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model = nullptr,
                             f32 * scale = nullptr);

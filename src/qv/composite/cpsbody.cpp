@@ -34,8 +34,8 @@ static bool IsFemaleAppearance(u32 appearance) {
 }
 bool CComposite::IsWoman() const { return IsFemaleAppearance(m_appearance); }
 
-CComposite::CComposite(u32 appearance, const Coord3f & position)
-    : m_isPerson(true), m_appearance(appearance),
+CComposite::CComposite(u32 appearance, const Coord3f & position, CpsDetail detail)
+    : m_isPerson(true), m_detail(detail), m_appearance(appearance),
       m_model(ModelLoad(FilePath(ConstBodyGet(IsFemaleAppearance(appearance)).file), position)) {
     ModelSetScale(m_model, CpsGetBodyScale(appearance));
     Refresh();
@@ -154,18 +154,20 @@ CComposite::DyedFile CComposite::FindPartFile(CpsPart part) {
     return {};
 }
 
-using DyeKey = std::array<u32, 3>;  // file, colour, item flags
+using DyeKey = std::array<u32, 4>;  // file, colour, item flags, detail
 static CpsTextureCache<DyeKey, 128> s_dyedTextures;
 
 void CpsReleaseDyedTextures() { s_dyedTextures.Release(); }
 
-static void ApplyDye(HModel model, u32 skin, u32 modelFile, u32 color, u32 itemFlags) {
+void CComposite::ApplyDye(HModel model, const DyedFile & dyedFile, u32 skin) const {
+    const auto [file, color, itemFlags] = dyedFile;
     if (!color || ConstItemColorIsIdentity(color, itemFlags)) return;
-    const DyeKey key = {modelFile, color, itemFlags};
+    const DyeKey key = {file, color, itemFlags, m_detail};
     if (const HandleOwner<HGrTexture> cached = s_dyedTextures.Find(key))
         return ModelSetBlitTexture(model, MODEL_BLIT_DYE, cached, skin);
     HandleOwner<HGrTexture> texture, fileTexture;
     if (!ModelGetBlitTexture(model, MODEL_BLIT_DYE, texture.Out(), fileTexture.Out(), skin)) return;
+    if (m_detail == CPS_DETAIL_REDUCED) GrTextureRemoveLevel(texture, true);
     GrTextureAdjustColor(texture, ConstItemColorGetShift(color, itemFlags));
     s_dyedTextures.Add(key, texture);
 }
@@ -176,13 +178,13 @@ void CComposite::SetPart(CpsPart part, const DyedFile & dyedFile) {
     const u32 colors[] = {GetBodyColor(CHAR_APPEARANCE_SKIN_COLOR, m_appearance, ConstColorSkinGetChoices),
                           GetBodyColor(CHAR_APPEARANCE_HAIR_COLOR, m_appearance, ConstColorHairGetChoices)};
     ModelSetSkin(m_model, part, FilePath(dyedFile.file), ArrayLength(colors), colors);
-    ApplyDye(m_model, part, dyedFile.file, dyedFile.color, dyedFile.flags);
+    ApplyDye(m_model, dyedFile, part);
     constexpr u32 CUBE_MAP_FOR_PEOPLE = 1;
     if (const HandleOwner<HGrTexture> cubeMap = MapCubeMapGet(CUBE_MAP_FOR_PEOPLE))
         ModelSetBlitTexture(m_model, MODEL_BLIT_CUBE, cubeMap, part);
     if (part != CPS_PART_CAPE) return;
     const HandleOwner<HGrTexture> tabard =
-        CpsGetTabardTexture(m_hasTabard ? &m_tabard : nullptr, m_teamColor);
+        CpsGetTabardTexture(m_hasTabard ? &m_tabard : nullptr, m_teamColor, m_detail);
     ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, tabard, part);
 }
 
@@ -209,7 +211,7 @@ void CComposite::UpdateAttachedModel(u32 slot) {
     if (!dyedFile.file) return;
     attached.model = ModelLoad(FilePath(dyedFile.file), {});
     attached.attachKey = ModelGetAttachKey(attached.model);
-    ApplyDye(attached.model, MODEL_NO_SKIN, dyedFile.file, dyedFile.color, dyedFile.flags);
+    ApplyDye(attached.model, dyedFile);
     ModelLink(m_model, attached.attachKey, attached.model);
 }
 

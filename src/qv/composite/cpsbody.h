@@ -20,7 +20,7 @@ class CComposite final : public CHandleObject {
 public:
     static constexpr u32 ACCESS_KEY = HandleKey("cpst");
 
-    CComposite(u32 appearance, const Coord3f & position);  // a person
+    CComposite(u32 appearance, const Coord3f & position, CpsDetail detail = CPS_DETAIL_FULL);  // a person
     CComposite(u32 modelFile, u32 dyeTexture, f32 scale, const Coord3f & position);
     ~CComposite() override;
 
@@ -62,9 +62,11 @@ private:
     DyedFile FindFaceFile();
     DyedFile FindPartFile(CpsPart part);
     void SetPart(CpsPart part, const DyedFile & dyedFile);
+    void ApplyDye(HModel model, const DyedFile & dyedFile, u32 skin = MODEL_NO_SKIN) const;
     void UpdateAttachedModel(u32 slot);
 
     bool m_isPerson;
+    CpsDetail m_detail = CPS_DETAIL_FULL;
     u32 m_agent = 0;
     u32 m_appearance = 0;
     u32 m_partMask = ~0u;
@@ -114,6 +116,6 @@ private:
     TArray<Entry> m_entries;
 };
 
-HGrTexture CpsGetTabardTexture(const GuildTabard * tabard, u32 teamColor);  // a new handle
+HGrTexture CpsGetTabardTexture(const GuildTabard * tabard, u32 teamColor, CpsDetail detail);  // a new handle
 void CpsReleaseTabards();
 void CpsReleaseDyedTextures();

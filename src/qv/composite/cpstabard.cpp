@@ -166,18 +166,20 @@ struct TabardKey {
     GuildTabard guildTabard;
     bool isGuild;
     u32 teamColor;
+    CpsDetail detail;
     bool operator==(const TabardKey & other) const {
-        return isGuild == other.isGuild && teamColor == other.teamColor &&
+        return isGuild == other.isGuild && teamColor == other.teamColor && detail == other.detail &&
                !std::memcmp(&guildTabard, &other.guildTabard, sizeof(guildTabard));
     }
 };
 static CpsTextureCache<TabardKey, 16> s_tabards;
 
-HGrTexture CpsGetTabardTexture(const GuildTabard * tabard, u32 teamColor) {
-    const TabardKey key = {tabard ? *tabard : GuildTabard{}, tabard != nullptr, teamColor};
+HGrTexture CpsGetTabardTexture(const GuildTabard * tabard, u32 teamColor, CpsDetail detail) {
+    const TabardKey key = {tabard ? *tabard : GuildTabard{}, tabard != nullptr, teamColor, detail};
     if (const HGrTexture cached = s_tabards.Find(key)) return cached;
-    const HGrTexture texture = CpsCreateEmblemTexture();
-    CpsPaintEmblem(texture, teamColor, tabard);
+    const bool isHighResolution = detail == CPS_DETAIL_FULL;
+    const HGrTexture texture = CpsCreateEmblemTexture(isHighResolution);
+    CpsPaintEmblem(texture, teamColor, tabard, isHighResolution);
     s_tabards.Add(key, texture);
     return texture;
 }

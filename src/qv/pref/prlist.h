@@ -96,7 +96,7 @@
     ROW(VENDOR_BAG4,                   88,  ACCT,  1)                                                          \
     ROW(PORTAL_AUTH,                   89,  LOCAL, KEEP, u"PortalAuth")                                        \
     ROW(DISABLE_PORTAL,                90,  LOCAL, KEEP, u"DisablePortal")                                     \
-    ROW(UNUSED_91,                     91,  LOCAL, 0,    u"PlayerResolution")                                  \
+    ROW(PLAYER_RESOLUTION,             91,  LOCAL, 0,    u"PlayerResolution")                                  \
     ROW(WINDOWED_FULLSCREEN,           92,  LOCAL, 0,    u"WindowedFullscreen")                                \
     ROW(NO_LOD,                        93,  LOCAL, 0,    u"NoLod")                                             \
     ROW(IGNORE_STRANGERS,              94,  ACCT,  0)  /* whispers from players who are not friends */         \

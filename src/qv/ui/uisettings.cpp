@@ -126,6 +126,7 @@ const SettingInfo & GetSettingInfo(UiSetting setting) {
         {.apply = SetMapPref<MAP_PREF_HIGH_DETAIL>,
          .get = GetMapPref<MAP_PREF_HIGH_DETAIL>,
          .flagPref = PREF_FLAG_NO_LOD},
+        SwitchSetting<AvSetPlayerResolutionPref, AvGetPlayerResolutionPref>(PREF_FLAG_PLAYER_RESOLUTION),
         {.apply = [](u32 percent) { SndSetMasterVolume(PercentToFraction(percent)); },
          .valuePref = PREF_VALUE_VOL_MASTER},
         VolumeSetting<SND_TYPE_MUSIC>(PREF_VALUE_VOL_MUSIC),

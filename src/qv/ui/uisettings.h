@@ -20,6 +20,7 @@ enum UiSetting : u32 {
     UI_SETTING_POST_PROCESS,
     UI_SETTING_FILTER,
     UI_SETTING_NO_LOD,
+    UI_SETTING_PLAYER_RESOLUTION,
     // Volumes in percent
     UI_SETTING_VOLUME,  // master volume
     UI_SETTING_VOLUME_MUSIC,

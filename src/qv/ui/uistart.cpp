@@ -236,6 +236,7 @@ static void ApplyWorldSettings() {
     UiSettingApply(UI_SETTING_NO_LOD, s_startRecord.noLod != 0);
     UiSettingApply(UI_SETTING_SHADOWS, s_startRecord.shadowQuality);
     UiSettingApply(UI_SETTING_TEXTURES, s_startRecord.textureLod);
+    UiSettingRestore(UI_SETTING_PLAYER_RESOLUTION);
     MapApplyTerrainPrefs();
     UiSettingRestore(UI_SETTING_CAMERA_FOV);
     UiSettingRestore(UI_SETTING_CAMERA_TURNING);

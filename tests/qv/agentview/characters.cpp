@@ -2,6 +2,7 @@
 #include "agentviewtest.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2dint.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/agentview/char/avcharbar.h"
 #include "qv/agentview/char/avcharview.h"
@@ -205,6 +206,32 @@ TEST_F(CharacterViewTest, PortraitShowsClothesOfNpc) {
     AvCharEquip(2, CPS_SLOT_TORSO, COAT);
     RunSeconds(0.1f);
     EXPECT_EQ(GetPortraitItem(2, CPS_SLOT_TORSO), COAT);
+}
+
+TEST_F(CharacterViewTest, OtherPlayersInTownsHaveHalfTheResolution) {
+    constexpr u32 COAT = 1, OWN = 1;
+    g_world.items[COAT] = {.file = 6, .color = 6, .flags = ITEM_COMPOSITE | ITEM_DYEABLE};
+    const auto getWidth = [&](u32 player) {
+        AddCharacter(player, 1, {0, 0}, {0, 1}, player);
+        AvCharEquip(player, CPS_SLOT_TORSO, COAT);
+        RunSeconds(0.1f);
+        HandleOwner<HGrTexture> dyedTexture, fileTexture;
+        Coord2u dims = {0, 0};
+        EXPECT_TRUE(ModelGetBlitTexture(ManagerFindAgent(player)->Model(), MODEL_BLIT_DYE, dyedTexture.Out(),
+                                        fileTexture.Out(), CPS_PART_TORSO) &&
+                    GrTextureGetDims(dyedTexture, &dims));
+        return dims.x;
+    };
+    const u32 fullWidth = getWidth(2);
+    EXPECT_GT(fullWidth, 0u);
+    AvShutdown();
+    g_world.isOutpost = true;
+    AvInit();
+    EXPECT_EQ(getWidth(OWN), fullWidth);
+    EXPECT_EQ(getWidth(2), fullWidth / 2);
+    AvSetPlayerResolutionPref(true);
+    EXPECT_EQ(getWidth(3), fullWidth);
+    AvSetPlayerResolutionPref(false);
 }
 
 // The recovery of the previous shot must not release the effects of the next one.

@@ -70,8 +70,12 @@ void CAvChar::RebuildComposite() {
     HModel model;
     f32 scale;
     if (disguise || m_player) {
-        const HCompositePlayer composite = CpsCreatePlayer(
-            disguise ? disguise->appearance : GetClass().appearance, m_position, &model, &scale);
+        // Towns can be crowded.
+        const bool hasFullDetail =
+            m_isControlled || AvGetMapKind() == AV_MAP_GAME || AvGetPlayerResolutionPref();
+        const HCompositePlayer composite =
+            CpsCreatePlayer(disguise ? disguise->appearance : GetClass().appearance, m_position, &model,
+                            &scale, hasFullDetail ? CPS_DETAIL_FULL : CPS_DETAIL_REDUCED);
         for (u32 slot = 0; disguise && slot < OVERRIDE_SLOTS; ++slot) {
             const u32 packed = CharCliAgentGetOverrideItem(m_agent, slot), material = packed >> 16;
             if (packed && slot == MODEL_SLOT && !FileExists(nullptr, packed)) {

@@ -67,7 +67,8 @@ struct CheckBox {
 constexpr CheckBox CHECK_BOXES[] = {{UI_SETTING_VERTICAL_SYNC, u"ChkVsync", TextId{1369}},
                                     {UI_SETTING_POST_PROCESS, u"ChkPostProcess", TextId{1365}},
                                     {UI_SETTING_FILTER, u"ChkForceFiltering", TextId{73189}},
-                                    {UI_SETTING_NO_LOD, u"ChkNoLod", TextId{78869}}};
+                                    {UI_SETTING_NO_LOD, u"ChkNoLod", TextId{78869}},
+                                    {UI_SETTING_PLAYER_RESOLUTION, u"ChkPlayerResolution", TextId{94122}}};
 
 // The slider covers gamma values from 0.5 to 3.5. The device expects them as 16.16 fixed-point numbers.
 constexpr f32 GAMMA_MIN = 0.5f, GAMMA_RANGE = 3, GAMMA_STEPS = 1000, GAMMA_ONE = 65536;
@@ -172,6 +173,7 @@ void COptDetails::ApplyDetectedSettings() {
         {UI_SETTING_FILTER, detected.hasBestEffects},
         {UI_SETTING_POST_PROCESS, detected.postProcess},
         {UI_SETTING_VERTICAL_SYNC, 1},
+        {UI_SETTING_PLAYER_RESOLUTION, 0},
         {UI_SETTING_NO_LOD, 0},
         {UI_SETTING_GAMMA, SliderPositionToGamma(NEUTRAL_GAMMA_POSITION)}};
     for (const auto & [setting, value] : DETECTED_VALUES) UiSettingSet(setting, value);

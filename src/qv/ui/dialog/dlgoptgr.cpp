@@ -62,10 +62,11 @@ constexpr u32 QUALITY_COUNT = 4;
 constexpr struct {
     UiSetting setting;
     u32 values[QUALITY_COUNT];
-} QUALITY_SETTINGS[] = {{UI_SETTING_TERRAIN, {1, 2, 3, 3}},     {UI_SETTING_REFLECTIONS, {0, 1, 2, 3}},
-                        {UI_SETTING_SHADERS, {1, 2, 3, 3}},     {UI_SETTING_FILTER, {0, 0, 0, 1}},
-                        {UI_SETTING_SHADOWS, {1, 2, 3, 4}},     {UI_SETTING_TEXTURES, {1, 0, 0, 0}},
-                        {UI_SETTING_POST_PROCESS, {0, 0, 1, 1}}};
+} QUALITY_SETTINGS[] = {
+    {UI_SETTING_TERRAIN, {1, 2, 3, 3}},           {UI_SETTING_REFLECTIONS, {0, 1, 2, 3}},
+    {UI_SETTING_SHADERS, {1, 2, 3, 3}},           {UI_SETTING_FILTER, {0, 0, 0, 1}},
+    {UI_SETTING_PLAYER_RESOLUTION, {0, 0, 0, 1}}, {UI_SETTING_SHADOWS, {1, 2, 3, 4}},
+    {UI_SETTING_TEXTURES, {1, 0, 0, 0}},          {UI_SETTING_POST_PROCESS, {0, 0, 1, 1}}};
 
 // The windowed modes, then the full-screen modes.
 std::vector<DisplayMode> ListDisplayModes() {

@@ -115,6 +115,7 @@ TEST(Options, ArePersistedAcrossRestarts) {
     const auto ExpectStoredValues = [] {
         EXPECT_EQ(AvGetShadowPref(), 1u);
         EXPECT_EQ(MapGetPref(MAP_PREF_REFLECTIONS), 0u);
+        EXPECT_TRUE(AvGetPlayerResolutionPref());
         EXPECT_TRUE(SndGetGlobalFocus());
         EXPECT_LT(SndGetVolume(SND_TYPE_MUSIC), 0.72f) << "the default is 0.75";
     };
@@ -124,6 +125,7 @@ TEST(Options, ArePersistedAcrossRestarts) {
                          player.Click("Graphics");
                          player.ChooseInList("CboShadowQlty", "Simple");
                          player.ChooseInList("CboReflectQlty", "Sky only");
+                         player.Click("Full detail of other players");
                          player.Click("Sound");
                          player.Click("Mute in background");
                          const FrameId label = player.Find("Music");
