@@ -240,7 +240,7 @@ void CDeckBuilder::OnSize(const FrameMsgSize & msg) {
         layout.AddSpace(height, FRAME_MARGIN_TOP);
     }
     if (FrameIsShown(Child(CHILD_ATTRIBUTES))) {
-        constexpr f32 MIN_AREA_HEIGHT = 160, MIN_ATTRIBUTES_HEIGHT = 60;
+        constexpr f32 MIN_AREA_HEIGHT = 250, MIN_ATTRIBUTES_HEIGHT = 115;
         const f32 maxHeight =
             std::max(layout.FreeArea().y1 - layout.FreeArea().y0 - MIN_AREA_HEIGHT, MIN_ATTRIBUTES_HEIGHT);
         layout.Add(Child(CHILD_ATTRIBUTES), GM_DOCK_TOP_ROW, GmDockLayout::MaxHeight(maxHeight));

@@ -13,6 +13,7 @@
 #include "qv/ui/game/agent/gmagentaction.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/skill/gmskilltext.h"
+#include "qv/ui/game/skilllist/gmskillentry.h"
 #include "qv/ui/game/templates/tmplmenu.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
@@ -48,6 +49,9 @@ TEST(DeckBuilder, SkillTemplateCanBeSavedLoadedAndDeleted) {
     CharCliAgentSetSecondary(ownAgent, 5);
     player.WaitUntil([=] { return CharCliAgentGetProfessionSecondary(ownAgent) == 5; });
     EXPECT_TRUE(player.Find("DeckBuilder"));
+    player.TakeScreenshot("deck_two_professions");
+    const auto getHeight = [](FrameProc proc) { return FrameGetGeometry(FindFrame(proc)).size.y; };
+    EXPECT_GT(getHeight(GmSkillListProc), 6 * getHeight(GmSkillEntryProc)) << "with its heading";
 
     // Save the skills as a template, change them, and load the template.
     const u32 firstSkill = GetSkill(0);
