@@ -242,7 +242,8 @@ void DownloadQueue::OnOutcome(u32 entryIndex, FileOutcome outcome, u32 nowMs) {
     const bool isGivenUp =
         outcome == FileOutcome::DAMAGED && ++result.damagedDownloads >= MAX_DAMAGED_DOWNLOADS;
     if (!isGivenUp && outcome != FileOutcome::MISSING) return FinishRequest(entryIndex, result);
-    LogMsg(LOG_ERROR, "File %u is unavailable", u32{m_index[entryIndex].id});
+    // A file that differs from the index is usually newer, and arrives after the next index.
+    LogMsg(isGivenUp ? LOG_NOTICE : LOG_ERROR, "File %u is unavailable", u32{m_index[entryIndex].id});
     FinishRequest(entryIndex,
                   {.state = FileState::FAILED, .oldVersion = result.oldVersion, .failedMs = nowMs});
 }

@@ -554,6 +554,9 @@ TEST_F(FileClientTest, RejectsOlderIndex) {
 
 // The server temporarily lacks the file, or sends another version. A request some seconds later succeeds.
 TEST_F(FileClientTest, RetriesUnavailableFilesOnRequest) {
+    static std::atomic<u32> s_errors;  // also printed to the terminal
+    const LogHandler countErrors = [](u32 severity, const char16_t *) { s_errors += severity == LOG_ERROR; };
+    LogAddHandler(countErrors);
     ExeTimeSetSource(&CLOCK);
     for (const PeerFileFault fault : {PEER_FILE_MISSING, PEER_FILE_WRONG_BYTES}) {
         const u32 requested = 100 + fault;
@@ -568,7 +571,9 @@ TEST_F(FileClientTest, RetriesUnavailableFilesOnRequest) {
         s_skippedMs += 3000;
         EXPECT_TRUE(isThere() || (s_skippedMs += 3000, isThere()));
         EXPECT_EQ(Read(requested), m_published[requested]);
+        EXPECT_EQ(s_errors.exchange(0) != 0, fault == PEER_FILE_MISSING) << "other versions are no error";
     }
+    LogRemoveHandler(countErrors);
 }
 
 TEST_F(FileClientTest, DownloadsDuplicatesOnce) {
