@@ -130,12 +130,11 @@ void CCinematic::OnKeyDown(const FrameMsgKeyDown & key) {
 void CCinematic::OnStarted() {
     constexpr TextId TEXT_SKIP{755}, TEXT_TITLE{47340}, TEXT_SUBTITLE{47341};
     constexpr f32 UNTIL_END_SECONDS = 5000;
-    if (!Child(CHILD_SKIP)) {
-        const FrameId skip = FrameCreate(
-            Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_WIDER | FRAME_STYLE_RELAYOUT_PARENT,
-            CHILD_SKIP, UiCtlBtnProc, TextEncode(TEXT_SKIP), u"BtnSkip");
-        FrameSetDepth(skip, DEPTH_ABOVE_BARS);
-    }
+    DestroyChild(CHILD_SKIP);  // That of a previous scene may still be fading out.
+    const FrameId skip = FrameCreate(
+        Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_WIDER | FRAME_STYLE_RELAYOUT_PARENT,
+        CHILD_SKIP, UiCtlBtnProc, TextEncode(TEXT_SKIP), u"BtnSkip");
+    FrameSetDepth(skip, DEPTH_ABOVE_BARS);
     if (!Child(CHILD_VOTES))
         FrameSetDepth(
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_HIDDEN, CHILD_VOTES, CtlTextProc),
@@ -148,7 +147,12 @@ void CCinematic::OnStarted() {
 void CCinematic::OnEnded() {
     constexpr f32 FADE_SECONDS = 0.5f;
     FrameKillTimer(Id(), TIMER_SUBTITLE);
-    for (const u32 code : {CHILD_SKIP, CHILD_VOTES, CHILD_TEXT}) DestroyChild(code);
+    for (const u32 code : {CHILD_VOTES, CHILD_TEXT}) DestroyChild(code);
+    // Until it has faded out, the button receives late clicks: they would select the weapon set below it.
+    if (const FrameId skip = Child(CHILD_SKIP)) {
+        FrameEnable(skip, false);
+        FrameFadeOpacity(skip, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
+    }
     while (LiveChild(CHILD_TITLE)) DestroyChild(CHILD_TITLE);  // A previous title may still be fading out.
     SetBarsVisible(false);
     FadeFromColor(FADE_SECONDS);

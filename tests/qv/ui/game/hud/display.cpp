@@ -2,6 +2,7 @@
 #include "qv/char/chclistat.h"
 #include "qv/cinematic/cicli.h"
 #include "qv/comm/comm.h"
+#include "qv/item/itcliset.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/msclistatus.h"
 #include "qv/ui/game/hud/gmlabel.h"
@@ -82,9 +83,13 @@ TEST(Hud, ShowsLevelUpTimersHintsAndCinematic) {
     // Sent while the previous title is still fading out.
     FrameBroadcast(CinematicTitle{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Low water"}}), nullptr, 5000});
     player.WaitUntil([&] { return player.CanSee("Low water"); });
-    player.Click("Skip");
+    const FrameId skip = player.WaitForFrame("Skip");
+    player.Click(skip);
     player.WaitUntil([] { return !CinematicCliIsRunning(); });
     EXPECT_FALSE(player.CanSee("Low water")) << "the title must disappear with the cinematic";
+    player.Click(skip);  // too late
+    player.Wait(300);
+    EXPECT_EQ(ItemCliGetActiveWeaponSet(), 0u) << "the weapon set below the button must not be selected";
     const FrameId cinematic = FrameGetChild(view, GM_CHILD_CINEMATIC);
     player.WaitUntil(
         [=] { return !FrameGetRelative(cinematic, FRAME_FIRST); });  // all its children are destroyed
