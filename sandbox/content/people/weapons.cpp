@@ -455,6 +455,25 @@ Rotation GetHandRotation(u32 attachKey) {
     return RotationBetween(VEC_FRONT, {0, 0, 1}, VEC_FRONT, {armDirection.x, 0, armDirection.z});
 }
 
+// A long shaft would be a thin line in the icon, so it is shortened.
+void ShortenShaft(Mesh * mesh) {
+    constexpr f32 END_Y = 16, LENGTH_FRACTION = 0.2f;
+    for (MeshVertex & vertex : mesh->vertices)
+        if (vertex.position.y < END_Y)
+            vertex.position.y = END_Y + (vertex.position.y - END_Y) * LENGTH_FRACTION;
+}
+
+// Adds the second dagger of a pair, along the icon's other diagonal.
+void AddCrossedDagger(Mesh * mesh) {
+    constexpr Coord3f CENTRE = PointYz(4), OFFSET = PointYz(0, 0, 1);
+    const Rotation rotation = RotationAbout(VEC_RIGHT, -77);
+    Mesh other = *mesh;
+    for (MeshVertex & vertex : other.vertices)
+        vertex.position = CENTRE + OFFSET + rotation * (vertex.position - CENTRE),
+        vertex.normal = rotation * vertex.normal;
+    MeshAppend(mesh, other);
+}
+
 }  // namespace
 
 void WriteWeaponModels() {
@@ -470,6 +489,8 @@ void WriteWeaponModels() {
         const bool isBow = WEAPONS[i].make == MakeBow;
         Mesh string = isBow ? MakeBowString(meshes[i]) : Mesh{}, iconMesh = meshes[i];
         MeshAppend(&iconMesh, string);
+        if (weapon.extentY[0] == -RESTING_HAND_HEIGHT) ShortenShaft(&iconMesh);
+        if (WEAPONS[i].make == MakeDagger) AddCrossedDagger(&iconMesh);
         IconWrite(WeaponFileId(WEAPONS[i].itemType), iconMesh, weapon.finish,
                   weapon.attachKey == AV_ATTACH_SHIELD || WEAPONS[i].itemType == 6 ? Rotation{}
                                                                                    : IconDiagonalRotation());
