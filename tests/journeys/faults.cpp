@@ -353,8 +353,8 @@ static void ReservePort(u16 port) {
     EXPECT_EQ(bind(socketId, reinterpret_cast<sockaddr *>(&address), sizeof(address)), 0);
 }
 
-// After the crash the servers run on another port, so the client cannot reconnect to the old map. It reports that, and the
-// player can continue.
+// After the crash the servers run on another port, so the client cannot reconnect to the old map. It offers another attempt
+// each time, and the player can continue without.
 TEST(FaultRecovery, ProgressSurvivesCrash) {
     // Longer than the first session, because the clock of each process starts again.
     constexpr u32 FIRST_SESSION_MS = 60000;
@@ -383,10 +383,13 @@ TEST(FaultRecovery, ProgressSurvivesCrash) {
         player.PressKey(OS_KEY_ENTER);
         player.WaitForFrame("Yes");
         EXPECT_TRUE(player.CanSee("You left the game unexpectedly."));
-        player.Click("Yes");
-        player.WaitForFrame("OK");
-        EXPECT_TRUE(player.CanSee("The server is not responding."));
-        player.Click("OK");
+        for (u32 attempt = 0; attempt < 2; ++attempt) {
+            player.Click("Yes");
+            player.WaitForFrame("Yes");
+            EXPECT_TRUE(player.CanSee("The server did not respond, and may be busy."));
+        }
+        player.TakeScreenshot("fault_no_answer");
+        player.Click("No");
         PlaySession(player).RunSteps({&PlaySession::PlayCharacter});
         SavedProgress::Capture().ExpectWritten(home);
     });

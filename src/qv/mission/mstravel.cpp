@@ -122,14 +122,8 @@ void MissionCliForgetReconnect() { HostPathDelete(ReconnectPath()); }
 // The record refers to the last game that has accepted the player, until the player leaves it deliberately or is
 // refused. Call this whenever that may have changed, with the result by which the game has ended, or would end now.
 static void UpdateReconnectRecord(u32 result) {
-    const Travel & state = State();
-    ReconnectRecord record;
     if (result != NET_CONNECTION_LOST && result != NET_NO_CONNECTION) return MissionCliForgetReconnect();
-    if (state.CanReconnect()) return SaveReconnectRecord();
-    const bool isRefused = result == NET_CONNECTION_LOST && LoadReconnectRecord(&record) &&
-                           record.tokenA == state.destination.tokenA &&
-                           record.tokenB == state.destination.tokenB;
-    if (isRefused) MissionCliForgetReconnect();
+    if (State().CanReconnect()) SaveReconnectRecord();
 }
 
 bool MissionCliReconnect() {
@@ -216,8 +210,8 @@ void MissionTravelOnArrived() {
 
 void MissionTravelAbort(u32 result) {
     State().pendingEndResult = result;
+    UpdateReconnectRecord(result);
     State().stage = Stage::CONNECTING;
-    MissionCliForgetReconnect();
     GcDisconnect();
 }
 
@@ -267,7 +261,8 @@ void MissionCliStop() {
     SetServerTimeoutEnabled(false);
     if (State().IsTravelling()) {  // the program is closing
         TopicSend(MissionLeave{});
-        UpdateReconnectRecord(NET_SUCCESS);
+        // Before the server's answer, players may be closing it because they wait in vain: they can still return.
+        if (State().CanReconnect()) UpdateReconnectRecord(NET_SUCCESS);
     }
     AcctCliStop();
     EventRemoveHandler(EVENT_APP, OnAppEvent);

@@ -447,10 +447,12 @@ void CGame::OnGameLeft(const GameLeft & left) {
     DistrictCountsExpire();
     LeaveWorld();
     if (isCreated || MissionCliIsConnecting()) return;  // the player is changing to another game server
-    if (left.code == NET_CONNECTION_LOST && MissionCliHasReconnect(MissionCliGetAccountKey())) {
+    // Also after a failed attempt to reconnect.
+    if ((left.code == NET_CONNECTION_LOST || left.code == NET_NO_CONNECTION) &&
+        MissionCliHasReconnect(MissionCliGetAccountKey())) {
         EndTransition();
         if (!isLoading) LdShowRegion(Id(), CHILD_REGION, MissionCliGetMapId());
-        return OfferReconnect();
+        return OfferReconnect(left.code);
     }
     isCreating && GetTransition() != Transition::TO_LOGIN ? CloseCharCreate() : ReturnToPregame();
     if (left.code == NET_SUCCESS || left.code == NET_CANCELLED) return;

@@ -120,7 +120,6 @@ void UiTravelFrame::CancelTravel() {
 }
 
 void UiTravelFrame::OnTravelFailed(const TravelFailed & failed) {
-    constexpr u32 TEXT_NO_ANSWER = 47343;
     constexpr TextId TEXT_NO_ACCESS{1260};
     if (IsLeaving()) return;  // the game frame continues when the connection has ended
     EndTransition();
@@ -128,7 +127,7 @@ void UiTravelFrame::OnTravelFailed(const TravelFailed & failed) {
     const bool isInWorld = LiveChild(CHILD_VIEW);
     if (!isInWorld && (failed.code == NET_NO_CONNECTION || failed.code == NET_GAME_SERVER_TIMEOUT) &&
         MissionCliHasReconnect(MissionCliGetAccountKey()))
-        return ShowReconnectOffer(CHILD_RECONNECT, TEXT_NO_ANSWER, WITH_COUNTDOWN);
+        return OfferReconnect(failed.code);
     if (!isInWorld) MissionCliForgetReconnect();
     if (failed.code == NET_CANCELLED) {
         if (!isInWorld) ReturnToPregame();
@@ -163,9 +162,10 @@ void UiTravelFrame::StayWithParty() { FrameBroadcast(TravelAborted{}); }
 
 constexpr TextId TEXT_RECONNECT_EXPIRED{47358};
 
-void UiTravelFrame::OfferReconnect() {
-    constexpr u32 TEXT_LOST = 47342;
-    ShowReconnectOffer(CHILD_RECONNECT, TEXT_LOST);
+void UiTravelFrame::OfferReconnect(u32 result) {
+    constexpr u32 TEXT_LOST = 47342, TEXT_NO_ANSWER = 47343;
+    result == NET_CONNECTION_LOST ? ShowReconnectOffer(CHILD_RECONNECT, TEXT_LOST)
+                                  : ShowReconnectOffer(CHILD_RECONNECT, TEXT_NO_ANSWER, WITH_COUNTDOWN);
 }
 
 void UiTravelFrame::OfferReconnectAfterLogin() {

@@ -79,7 +79,7 @@ protected:
     void CancelTravel();
     const UiTravelTarget & GetTravelTarget() const { return m_target; }
 
-    void OfferReconnect();            // the connection was lost
+    void OfferReconnect(u32 result);  // NetResult: the connection was lost, or the server does not respond
     void OfferReconnectAfterLogin();  // the player has left the game unexpectedly, for example by a crash
 
     virtual void ReturnToPregame() = 0;

@@ -226,9 +226,18 @@ TEST_F(MissionTest, LostConnectionAllowsReturn) {
     ASSERT_TRUE(MissionCliReconnect());
     LoseConnection(NET_NO_CONNECTION);  // the network is still down
     ASSERT_TRUE(MissionCliReconnect());
-    LoseConnection(NET_CONNECTION_LOST);
-    EXPECT_FALSE(MissionCliHasReconnect(account))
-        << "the game has refused the player, so no further attempts";
+    LoseConnection(NET_CONNECTION_LOST);  // before the server's answer
+    ASSERT_TRUE(MissionCliReconnect());
+    ReceiveInstance();
+    s_fake.manifest(nullptr, false);  // the download has failed
+    harness.Step();
+    ASSERT_TRUE(MissionCliReconnect());
+    MissionCliStop();  // the player closes the program, which is waiting for the server
+    MissionCliStart();
+    EXPECT_TRUE(MissionCliHasReconnect(account));
+    harness.Receive(MissionTravelMsg{.result = NET_RECONNECT_EXPIRED});
+    EXPECT_FALSE(MissionCliHasReconnect(account)) << "the game has refused the player";
+    harness.Step();
 
     Arrive();
     LoseConnection(NET_CONNECTION_LOST);
