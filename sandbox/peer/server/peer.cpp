@@ -491,13 +491,13 @@ void Peer::OnEnterRequest(PeerClient & client, const GameEnterRequest & request)
         client.Send(MissionTravelMsg{.result = NET_RECONNECT_EXPIRED});
         return client.Close();
     }
-    const GamePartyGroup * const departedGroup = GameFindDepartedGroup(m_game, *ticket->character);
-    // The client has missed this journey.
-    if (departedGroup && departedGroup->travelId > ticket->lastTravelId &&
-        departedGroup->instanceKey != ticket->instanceKey) {
+    // The client has missed this journey, or its arrival there.
+    const GamePartyGroup * const laterGroup =
+        GameFindLaterGroup(m_game, *ticket->character, ticket->lastTravelId);
+    if (laterGroup && laterGroup->instanceKey != ticket->instanceKey) {
         const PeerTicket & newTicket =
-            AddTicket(*ticket->account, *ticket->character, departedGroup->instanceKey);
-        return client.Send(MissionTravelMsg{.map = departedGroup->instanceKey.map,
+            AddTicket(*ticket->account, *ticket->character, laterGroup->instanceKey);
+        return client.Send(MissionTravelMsg{.map = laterGroup->instanceKey.map,
                                             .server = GetAddress(),
                                             .tokenA = newTicket.tokenA,
                                             .tokenB = newTicket.tokenB});

@@ -112,6 +112,8 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arriva
 // Returns the group that has travelled on without the character in the last ten minutes, or null.
 const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacter & character);
 u32 GameGetLastTravelId(PeerGame & game);  // GamePartyGroup::travelId of the latest journey
+// Returns the group whose later journey the character has made or will make, or null.
+const GamePartyGroup * GameFindLaterGroup(PeerGame & game, const GameCharacter & character, u32 travelId);
 // Returns a party on its way here, of which nobody has arrived yet, or null.
 const GamePartyGroup * GameFindTravellingGroup(GameInstance & instance);
 // Whether a party member may still travel there, also if the others have left and the instance no longer exists.

@@ -86,6 +86,14 @@ const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacte
     return nullptr;
 }
 u32 GameGetLastTravelId(PeerGame & game) { return GameGetPartyGroups(game).lastTravelId; }
+const GamePartyGroup * GameFindLaterGroup(PeerGame & game, const GameCharacter & character, u32 travelId) {
+    for (const auto & group : GameGetPartyGroups(game).groups)
+        if (const auto member = GamePartyFindMember(*group, character);
+            group->travelId > travelId && member != group->members.end() &&
+            member->presence != GamePartyGroup::ELSEWHERE)
+            return group.get();
+    return nullptr;
+}
 const GamePartyGroup * GameFindTravellingGroup(GameInstance & instance) {
     const auto isFollowing = [](const GamePartyGroup::Member & member) {
         return member.presence == GamePartyGroup::FOLLOWING && GamePartyCanReturn(member);

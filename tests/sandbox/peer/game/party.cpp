@@ -383,7 +383,8 @@ TEST(ServerParties, ReturnTogetherFromMissions) {
     }
 }
 
-// The party travels on while a member is still on the way to its last destination.
+// The party travels on while a member is still on the way to its last destination. The member's client returns with the old
+// ticket, even after the arrival if it has lost the connection before it heard of that.
 TEST(ServerParties, SendLateMembersToNewInstance) {
     Peer peer({.keyFolder = TestPeerKeyFolder()});
     std::unique_ptr<TestPartyMember> leader, member;
@@ -406,11 +407,21 @@ TEST(ServerParties, SendLateMembersToNewInstance) {
         TravelWithParty(peer.Game(), leader->GetParty(), OUTPOST);
         member->Leave();
     });
-    TestClient game(peer, MSG_PROTOCOL_GAME);
-    const auto nextTravel = game.Request<MissionTravelMsg>(
-        GameEnterRequest{.tokenA = firstTravel.tokenA, .tokenB = firstTravel.tokenB});
-    EXPECT_EQ(nextTravel.result, NET_SUCCESS);
-    EXPECT_EQ(nextTravel.map, OUTPOST);
+    for (u32 attempt = 0; attempt < 2; ++attempt) {
+        TestClient game(peer, MSG_PROTOCOL_GAME);
+        const auto nextTravel = game.Request<MissionTravelMsg>(
+            GameEnterRequest{.tokenA = firstTravel.tokenA, .tokenB = firstTravel.tokenB});
+        EXPECT_EQ(nextTravel.result, NET_SUCCESS);
+        EXPECT_EQ(nextTravel.map, OUTPOST);
+        const auto arrival = game.Request<MissionInstanceMsg>(
+            GameEnterRequest{.tokenA = nextTravel.tokenA, .tokenB = nextTravel.tokenB});
+        EXPECT_EQ(arrival.map, OUTPOST);
+    }
+    EXPECT_TRUE(TestUntil([&] {
+        bool isPlaying = false;
+        peer.Run([&] { isPlaying = peer.IsPlaying(member->character); });
+        return !isPlaying;
+    }));
     peer.Run([&] { leader.reset(), member.reset(); });
 }
 
