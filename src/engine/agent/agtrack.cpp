@@ -255,7 +255,10 @@ void AgentTracker::CorrectMovement(Track * track, CAgent * agent, u32 time) {
     const bool hasPassedEnd = isClose &&
                               GetDistanceSq(serverState.target, point) <= MAX_CORRECTION * MAX_CORRECTION &&
                               remaining.x * velocity.x + remaining.y * velocity.y < 0;
-    agent->SetMoveSpeed(serverState.moveSpeed, hasPassedEnd ? u32{AGENT_FACING_KEEP} : serverState.facing);
+    // An agent that already stands on the server may have turned there, to its target in a fight.
+    const CAgent * const serverAgent = AgentFind(WORLD_SYNC, agent->id);
+    const bool keepsFacing = hasPassedEnd || (serverAgent && !serverAgent->IsMoving());
+    agent->SetMoveSpeed(serverState.moveSpeed, keepsFacing ? u32{AGENT_FACING_KEEP} : serverState.facing);
     agent->MoveTo(serverState.target);
 }
 

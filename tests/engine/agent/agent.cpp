@@ -455,6 +455,48 @@ TEST(Agents, FacingStaysValidForHugeDirections) {
         }
 }
 
+// A foe runs to its target, steps aside and turns to it. On a slow computer, the client is still behind when it turns.
+TEST(Agents, StandingAgentKeepsDirectionOnSlowComputers) {
+    constexpr u32 TICK_MS = 50, FRAME_MS = 200, END_MS = 4000;
+    TestRandom random;
+    const auto makeVector = [&](f32 length) {
+        const f32 angle = 0.01f * static_cast<f32>(random.Below(628));
+        return Coord2f{length * std::cos(angle), length * std::sin(angle)};
+    };
+    for (u32 run = 0; run < 300; ++run) {
+        World server, client;
+        std::vector<std::function<void()>> messages;  // since the client's last frame
+        const auto send = [&](const auto & record) {
+            server.Apply(record);
+            messages.push_back([&client, record] { client.Apply(record); });
+        };
+        const Coord2f step = makeVector(30 + static_cast<f32>(random.Below(60))), direction = makeVector(1);
+        const u32 frameOffsetMs = random.Below(FRAME_MS);
+        bool hasStepped = false, hasTurned = false;
+        send(AgentClockSetMsg{.time = 1000});
+        send(MakeAgent(1, {0, 0}));
+        send(MoveTo(1, 400, 0));
+        for (u32 ms = 0; ms < END_MS; ++ms) {
+            if (ms % TICK_MS == 0) {
+                send(AgentClockAdvanceMsg{.time = TICK_MS});
+                if (ms >= 1000 && !std::exchange(hasStepped, true)) {
+                    const AgentPoint point = server.In([] { return AgentGetServerPosition(1); });
+                    send(AgentStopMsg{.agent = 1});
+                    send(MoveTo(1, point.x + step.x, point.y + step.y));
+                } else if (hasStepped && !hasTurned && !server.In([] { return AgentIsServerMoving(1); })) {
+                    hasTurned = true;
+                    send(AgentFacingMsg{.agent = 1, .direction = direction, .facing = 1});
+                }
+            }
+            if (ms % FRAME_MS != frameOffsetMs) continue;
+            for (const auto & message : std::exchange(messages, {})) message();
+            client.In([] { AgentUpdate(FRAME_MS); });
+        }
+        const Coord2f facing = client.In([] { return AgentGetFacing(1); });
+        EXPECT_GT(facing.x * direction.x + facing.y * direction.y, 0.7f) << run;
+    }
+}
+
 // --- many agents
 
 struct Order {
