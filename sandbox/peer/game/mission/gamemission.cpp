@@ -26,6 +26,7 @@ struct Mission {
     bool isSceneOver = false;  // the opening scene
     bool isGateClosed = false;
     bool isComplete = false;
+    GameMissionMode mode = GAME_NORMAL_MODE;  // at the end: that of the party changes if the leader leaves
     u32 nextWaveMs = 0;
     u32 monstersLeft = 0;  // as last sent to the clients
     GameMatchEnding ending;
@@ -90,10 +91,6 @@ u32 CountMonsters(GameInstance & instance) {  // monsters outside of the closed 
     return count;
 }
 
-GameMissionMode GetMode(const GameParty & party) {
-    return party.state & PARTY_IS_HARD_MODE ? GAME_HARD_MODE : GAME_NORMAL_MODE;
-}
-
 // Adds monsters on the dam, which walk in through the gate. In hard mode they have the leader's level.
 void SpawnWave(GameInstance & instance, const GameParty & party, u32 count) {
     const u32 extraLevels = party.state & PARTY_IS_HARD_MODE ? GameGetLevel(*party.players[0]) - 1 : 0;
@@ -130,7 +127,7 @@ void GiveMissionReward(GamePlayer & player, GameMissionMode mode, const std::u16
 // Save data of a character who was absent at the end: the GameMissionMode of the completed mission.
 constexpr char SAVE_KEY_COMPLETED[] = "mission completed";
 void SaveResult(const GameParty & party, GameCharacter & character) {
-    character.saveData[SAVE_KEY_COMPLETED] = std::to_string(GetMode(party));
+    character.saveData[SAVE_KEY_COMPLETED] = std::to_string(party.instance->states.Get<Mission>().mode);
 }
 void SendSavedResult(GamePlayer & player) {
     GameSaveData & saveData = player.character->saveData;
@@ -143,7 +140,7 @@ void SendSavedResult(GamePlayer & player) {
 void SendResult(GamePlayer & player) {
     if (player.isObserver) return;
     player.character->saveData.erase(SAVE_KEY_COMPLETED);
-    GiveMissionReward(player, GetMode(*GameGetParty(player)),
+    GiveMissionReward(player, player.instance->states.Get<Mission>().mode,
                       u"The wall will stand for another winter. You will return to town shortly.");
 }
 
@@ -242,6 +239,7 @@ void GameMissionTick(GameInstance & instance, u32) {
         SendMonstersLeft(instance, mission);
     if (!mission.isGateClosed || monstersLeft) return;
     mission.isComplete = true;
+    if (GameGetParty(**player)->state & PARTY_IS_HARD_MODE) mission.mode = GAME_HARD_MODE;
     instance.Broadcast(ObjectiveDoneMsg{.objective = DEFEAT_MONSTERS});
 }
 

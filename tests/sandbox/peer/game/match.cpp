@@ -217,7 +217,9 @@ TEST(ServerMatches, DisconnectedMemberIsRewardedOnceAnywhere) {
                 TestPartyMember & member = *party.member;
                 member.Leave();
                 if (isLoadingAtEnd) member.Enter(map, map);
+                party.leader->GetParty().state |= PARTY_IS_HARD_MODE;
                 party.Win();
+                party.leader->GetParty().state &= ~PARTY_IS_HARD_MODE;  // as if another leader had left
                 if (returnMap != map) party.WaitForDeparture();
                 if (isLoadingAtEnd) member.Leave();
                 EXPECT_TRUE(member.GetReceived<RewardMsg>().empty());
