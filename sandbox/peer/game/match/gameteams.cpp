@@ -67,11 +67,11 @@ TeamPartyMsg GameMakeTeamMsg(GameInstance * instance, u32 team) {
 
 static void OnMapLoaded(GamePlayer & player) {
     if (ConstMissionGet(player.instance->key.map).type != MISSION_TYPE_MATCH) return;
-    // The client would introduce the teams, and cover the result.
-    if (GameHasMatchEnded(*player.instance) && !player.isObserver) return;
+    // The client introduces two teams on arrival, which would cover the foes or the result when the player returns.
+    const bool isIntroduced = player.isObserver || !player.instance->states.Get<GameMatch>().endMs;
     // In a match, the second party plays as GAME_TEAM_MONSTERS.
     for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS})
-        player.Send(GameMakeTeamMsg(player.instance, team));
+        if (isIntroduced || team == player.team) player.Send(GameMakeTeamMsg(player.instance, team));
 }
 
 // Opponents and observers identify a team by its party, which is a new one after all players of a team have

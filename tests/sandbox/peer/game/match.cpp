@@ -637,7 +637,8 @@ TEST(ServerMatches, PartiesMeetThatChallengeEachOther) {
     first->Leave();  // loses the connection
     second->ClearReceived();
     ArriveAtMatch(*second, ARENA);
-    EXPECT_EQ(getTeamName(*second, GAME_TEAM_PLAYERS), u"Maren Tal") << "also when nobody else is left";
+    EXPECT_EQ(getTeamName(*second, GAME_TEAM_PLAYERS), u"") << "the introduction would cover the fight";
+    EXPECT_EQ(getTeamName(*second, GAME_TEAM_MONSTERS), u"Oda Fen") << "for the party window's colour";
     ArriveAtMatch(*first, ARENA);
     WinMatch(game, *first);
     second->Leave();
@@ -649,6 +650,7 @@ TEST(ServerMatches, PartiesMeetThatChallengeEachOther) {
     PassTime(game, 100);
     EXPECT_TRUE(second->HasSeenNotice(u"Your team has lost")) << "also when nobody else is left";
     EXPECT_EQ(getTeamName(*second, GAME_TEAM_PLAYERS), u"") << "the introduction would cover the result";
+    EXPECT_EQ(getTeamName(*second, GAME_TEAM_MONSTERS), u"Oda Fen");
 }
 
 TEST(ServerMatches, MissionStartsWithoutSlowLoader) {
