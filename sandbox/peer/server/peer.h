@@ -90,7 +90,7 @@ public:
     // Finds the instance for a travel request. Returns a NetResult.
     u32 FindDestination(const PeerAccount & account, const GameCharacter & character,
                         const TravelRequest & target, GameInstanceKey * instanceKey);
-    u32 FindFreeDistrict(u32 map);  // without players, and without tickets
+    u32 FindFreeDistrict(u32 map);  // without players, tickets, and party members who may still come
     const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character,
                                  const GameInstanceKey & instanceKey, u32 arrivalPortalMap = 0);
     void RemoveTickets(GameCharacter & character);
