@@ -268,6 +268,10 @@ TEST(ServerPrograms, SharesServersUntilLastClientEnds) {
         << "the release key must not be on the server";
     firstServer.Signal(SIGINT);  // from the terminal, meant for the client
     client.Kill();
+    EXPECT_TRUE(TestUntil([&] {
+        return std::filesystem::read_symlink("/proc/" + std::to_string(firstServer.Id()) + "/fd/2") ==
+               "/dev/null";
+    })) << "`./run 2>&1 | tail` would not return";
     for (u32 i = 0; i < REQUEST_COUNT && !HasFailure(); ++i)
         EXPECT_EQ(TestFileClient(static_cast<u16>(std::stoul(firstServer.Output()))).GetIndex(), index);
     TestFileClient fileClient(static_cast<u16>(std::stoul(firstServer.Output())));
