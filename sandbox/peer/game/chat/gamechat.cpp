@@ -99,6 +99,8 @@ static void RunHelpCommand(GamePlayer & player, const std::string &) {
                 help.replace(at, 2, std::to_string(command.maxNumber));
             GameSendSystemText(player, std::string("/") + command.name + (hasArguments ? " " : ": ") + help);
         }
+    // The last line, because the closed chat only shows the end of the list.
+    GameSendSystemText(player, "Useful to begin with: /travel, /quest, /item, /gold and /experience.");
 }
 
 static void RunCommand(GamePlayer & player, const char16_t * text) {

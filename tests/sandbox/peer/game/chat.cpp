@@ -81,6 +81,9 @@ TEST(ServerChat, ChatReachesChannelMembersOnly) {
         return std::u16string_view(line.As<ChatNoticeMsg>()->text).find(u"/gold AMOUNT: ") !=
                std::u16string_view::npos;
     })) << "with its argument";
+    EXPECT_NE(std::u16string_view(maren.received.back().As<ChatNoticeMsg>()->text).find(u"/travel"),
+              std::u16string_view::npos)
+        << "the closed chat only shows the end of the list";
     maren.TakeMessageCount();
 
     game.Leave(&maren.player);
