@@ -8,7 +8,7 @@ void BodyAddHand(SdfModel * model, Sex sex);
 void BodyAddFoot(SdfModel * model, Sex sex);
 
 constexpr Color BodySkinColor(f32 light) {
-    return {light, light * 0.92f, light * 0.83f};
+    return {light * 0.92f, light * 0.85f, light * 0.76f};
 }  // multiplied by the skin colour
 
 // on both sides, each with its own bone

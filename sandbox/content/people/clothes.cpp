@@ -19,10 +19,10 @@ Sdf ThickenedBody(const SdfModel & body, f32 thickness) {
 void MakeBareTorso(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), hip = wearer.HipHeight();
     garment->model = wearer.body;
-    garment->AddOpening(ZUp(0, 0, neck + 2), {0, 0.25f, -1}, 4.6f);
+    garment->AddOpening(ZUp(0, 0, neck + 1.1f), {0, 0.25f, -1}, 6);
     garment->AddOpening(ZUp(0, 0, hip + 2.2f), {0, 0, 1});
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 light = 0.86f * SurfaceLight(point);
+        const f32 light = SurfaceLight(point);
         f32 cloth = wearer.sex == FEMALE && wearer.PositionOnArm(point.position) < -1
                         ? SmoothBand(Wearer::Height(point.position), 47.5f, 53.3f)
                         : 0;
@@ -452,7 +452,7 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
             [=](const Coord3f & p) { return 0.12f * SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(p)); });
         garment->paint = [=](const SurfacePoint & point) {
             const f32 cloth = SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(point.position)),
-                      light = 0.86f * SurfaceLight(point);
+                      light = SurfaceLight(point);
             return LayerColors{
                 Mix(BodySkinColor(light), Color{0.50f, 0.47f, 0.45f} * SurfaceLight(point), cloth)};
         };
@@ -527,7 +527,7 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
     if (outfit == BARE) {
         garment->AddOpening(ZUp(0, 0, top), {0, 0, -1});
         garment->paint = [](const SurfacePoint & point) {
-            const f32 light = 0.86f * SurfaceLight(point);
+            const f32 light = SurfaceLight(point);
             return LayerColors{BodySkinColor(light)};
         };
         return;
@@ -581,7 +581,7 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
     if (outfit == BARE || outfit == ROBE) {
         garment->AddOpening(wrist - along * cuffLength, along * -1.0f);
         garment->paint = [](const SurfacePoint & point) {
-            const f32 light = 0.86f * std::max(SurfaceLight(point), 0.62f);  // creases would get black specks
+            const f32 light = std::max(SurfaceLight(point), 0.62f);  // creases would get black specks
             return LayerColors{BodySkinColor(light)};
         };
         return;

@@ -145,7 +145,8 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
     const f32 roughness = sex == MALE ? 1 : 0.6f;
     const f32 grain = 0.03f * (Noise(p * 0.9f) - 0.5f) + 0.03f * (Noise(p * 3.1f) - 0.5f) +
                       0.06f * (Noise(p * 9) - 0.5f);  // blotches and pores
-    f32 skin = 0.92f * light * (1 + roughness * grain), blush = 0;
+    const f32 chest = SmoothStep(-0.5f, -1.7f, p.z);  // 1 where the skin must match that of a bare chest
+    f32 skin = Mix(light * (1 + roughness * grain), SurfaceLight(point), chest), blush = 0;
     Color overlay = {0, 0, 0, 0};
     const auto blend = [&](const Color & color, f32 opacity) {
         opacity = Clamp(opacity);
@@ -237,7 +238,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                              std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - face.noseTip * 0.5f) * 1.4f)) *
                   (p.y > 3.5f ? 1 : 0));
     }
-    const f32 shade = Clamp(1 - light);  // warm, because grey shadows also look like bruises
+    const f32 shade = Clamp(1 - light) * (1 - chest);  // warm, because grey shadows also look like bruises
     Color base = BodySkinColor(skin);
     base.g *= (1 - 0.08f * blush) * (1 - 0.22f * shade), base.b *= (1 - 0.09f * blush) * (1 - 0.36f * shade);
     return {base, overlay};
@@ -353,9 +354,10 @@ Mesh FaceMake(Sex sex, u32 face, FacialHair * facialHair) {
                                                                                    : 1.0f;
     };
     std::vector<MeshClipPlane> openings = {MESH_MIRROR_PLANE, {ZUp(0, 0, neckHeight), {0, 0, 1}}};
-    if (sex == FEMALE) {  // gowns show the upper breast; elsewhere this stays below the skin
-        model.Displace(
-            [=](const Coord3f & p) { return -0.15f * SmoothStep(neckHeight + 1, neckHeight - 2.5f, -p.z); });
+    model.Displace([=](const Coord3f & p) {  // below the skin of a bare chest
+        return -0.15f * SmoothStep(neckHeight + 2, neckHeight - 0.5f, -p.z);
+    });
+    if (sex == FEMALE) {  // gowns show the upper breast
         openings = {MESH_MIRROR_PLANE,
                     {ZUp(0, -3.5f, neckHeight), Normalize({0, -0.9f, 1})},
                     {ZUp(3.6f, 1, 54.2f), {1, 0, 0}, 4.6f},
