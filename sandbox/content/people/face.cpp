@@ -40,7 +40,7 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
         model, head.Cone(head.At(0.7f, 3.3f, 5.7f), head.At(2.1f, 2.55f, 5.85f), 0.36f * brow, 0.28f * brow),
         0.7f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
-        model->Subtract(head.Ellipsoid(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
+        model->Subtract(head.Ellipsoid(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.95f, 0.6f), 0.7f);
     AddMirroredPair(model, SdfSphere(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * face.eyes * scale), 0.1f,
                     BONE_HEAD);
     // Nose and mouth
@@ -54,8 +54,8 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
         head.Ellipsoid(0.46f * nose, 3.72f, 3.2f + face.noseTip * 0.7f, 0.32f * nose, 0.46f, 0.3f * nose),
         0.25f, BONE_HEAD);
     const f32 lips = face.lips * (1 + 0.25f * softness);
-    model->Add(head.Ellipsoid(0, 3.42f, 2.16f, 0.95f, 0.42f, 0.22f * lips), 0.3f, BONE_HEAD);
-    model->Add(head.Ellipsoid(0, 3.36f, 1.70f, 0.78f, 0.42f, 0.25f * lips), 0.22f, BONE_HEAD);
+    model->Add(head.Ellipsoid(0, 3.4f, 2.14f, 0.85f, 0.42f, 0.2f * lips), 0.45f, BONE_HEAD);
+    model->Add(head.Ellipsoid(0, 3.36f, 1.72f, 0.62f, 0.42f, 0.22f * lips), 0.4f, BONE_HEAD);
 }
 
 static void AddEars(SdfModel * model, Sex sex) {
@@ -111,13 +111,11 @@ static f32 ReliefLight(const Coord3f & p, const Face & face, f32 softness) {
         return SmoothStep(1, 0, std::hypot((x - centerX) / width, (p.z - centerZ) / height));
     };
     const f32 fold = x - 0.8f - 0.6f * (3.3f - p.z);  // from the nose to the corner of the mouth
-    const f32 nose = SmoothBand(p.z, 3.3f + tip, 5.3f, 0.4f);
-    const f32 light = 0.10f * nose * SmoothStep(0.4f, 0.1f, x) + 0.14f * spot(0, 3.45f + tip, 0.4f, 0.4f) +
-                      0.09f * spot(1.9f, 3.75f, 1.0f, 0.6f) + 0.07f * spot(0.7f, 6.7f, 1.3f, 0.9f) +
-                      0.05f * spot(0, 0.7f, 0.8f, 0.5f) + 0.10f * spot(1.5f, 5.42f, 0.9f, 0.2f);
-    const f32 shadow = 0.13f * nose * SmoothBand(x, 0.5f, 0.8f, 0.3f) +  // sides and wings of the nose
-                       0.18f * spot(0.62f, 5.0f, 0.5f, 0.7f) + 0.12f * spot(1.35f, 5.2f, 1.2f, 0.4f) +
-                       0.09f * spot(1.2f, 4.2f, 0.9f, 0.3f) + 0.20f * spot(0.72f, 3.1f + tip, 0.25f, 0.35f) +
+    const f32 light = 0.10f * spot(0, 3.45f + tip, 0.4f, 0.4f) + 0.09f * spot(1.9f, 3.75f, 1.0f, 0.6f) +
+                      0.07f * spot(0.7f, 6.7f, 1.3f, 0.9f) + 0.05f * spot(0, 0.7f, 0.8f, 0.5f) +
+                      0.10f * spot(1.5f, 5.42f, 0.9f, 0.2f);
+    const f32 shadow = 0.09f * spot(0.62f, 5.0f, 0.5f, 0.7f) + 0.12f * spot(1.35f, 5.2f, 1.2f, 0.4f) +
+                       0.09f * spot(1.2f, 4.2f, 0.9f, 0.3f) + 0.10f * spot(0.72f, 3.1f + tip, 0.25f, 0.35f) +
                        0.10f * spot(0, 2.6f, 0.16f, 0.4f) + 0.18f * spot(0, 1.3f, 0.9f, 0.28f) +
                        0.12f * SmoothStep(0.4f, 0, std::fabs(fold)) * SmoothBand(p.z, 2.3f, 3.1f, 0.4f) +
                        0.10f * spot(2.9f, 5.9f, 0.9f, 1.3f) +
@@ -132,16 +130,30 @@ static f32 ReliefLight(const Coord3f & p, const Face & face, f32 softness) {
     return 1 + light - shadow * (0.7f - 0.35f * softness + 0.6f * face.age) - 0.16f * face.age * wrinkles;
 }
 
-LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
+// Returns how much soft light from above and in front reaches a position, from 0 to 1: little below the brows,
+// the nose, the lips and the chin. Painted on the skin, because the lights of most scenes are too even to show
+// the shape of a face.
+static f32 SoftLightAt(const SdfModel & face, const SurfacePoint & point) {
+    static const Coord3f LIGHT = Normalize(ZUp(0, 0.7f, 0.8f));
+    f32 visibility = 1;
+    for (f32 distance = 0.25f; distance < 4; distance *= 1.35f)
+        visibility = std::min(
+            visibility,
+            0.5f + 1.5f * face.Distance(point.position + point.normal * 0.05f + LIGHT * distance) / distance);
+    return Clamp(visibility) * SmoothStep(-0.6f, 0.95f, MathDot3(point.normal, LIGHT));
+}
+
+// The skin is grey, everything else in colour.
+static LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point, f32 softLight) {
     const Coord3f p = Head(sex).ToHeadSpace(point.position);
     const f32 x = std::fabs(p.x),
               relief = p.y > 1 && p.z > -0.5f ? ReliefLight(p, face, sex == MALE ? 0 : 1) : 1;
-    const f32 shadedLight = relief * (0.72f + 0.28f * point.ambientOcclusion) *
+    const f32 shadedLight = (0.68f + 0.40f * softLight) * relief * (0.72f + 0.28f * point.ambientOcclusion) *
                             Mix(1, std::max(point.detailLight, 0.8f), 0.4f) * (1 - 0.13f * point.normal.z);
     // Shadows on the jaw of a woman would look like stubble.
     const f32 light =
         Mix(shadedLight, 1,
-            sex == MALE || p.y < 0 ? 0 : 0.6f * SmoothStep(2.4f, 1, p.z) * SmoothStep(-0.8f, 0, p.z));
+            sex == MALE || p.y < 0 ? 0 : 0.45f * SmoothStep(2.4f, 1, p.z) * SmoothStep(-0.8f, 0, p.z));
     const f32 roughness = sex == MALE ? 1 : 0.6f;
     const f32 grain = 0.03f * (Noise(p * 0.9f) - 0.5f) + 0.03f * (Noise(p * 3.1f) - 0.5f) +
                       0.06f * (Noise(p * 9) - 0.5f);  // blotches and pores
@@ -170,9 +182,10 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                     SmoothStep(1.06f, 1.24f, scalpDistance + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
                     SmoothStep(4.4f, 6.0f, p.z + 3 * SmoothStep(0.5f, -2, p.y));
     if (p.y > 1) {
-        // Reddish skin: cheeks, nose
-        blush = std::max(SmoothStep(1.9f, 0.1f, std::hypot(x - 1.9f, p.z - 3.2f)),
-                         0.8f * SmoothStep(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
+        // Reddish skin: cheeks, nose, chin
+        blush = SmoothStep(1, 2.2f, p.y) * std::max({SmoothStep(1.9f, 0.1f, std::hypot(x - 1.9f, p.z - 3.2f)),
+                                                     0.8f * SmoothStep(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)),
+                                                     SmoothStep(2.2f, 0.4f, std::hypot(x, p.z - 0.5f))});
         // Lips, the line between them, the corners
         const f32 softness = sex == MALE ? 0 : 1, mouthHeight = MouthHeightAt(x);
         const f32 taper = std::sqrt(std::max(0.0f, 1 - x * x));  // lips taper toward the corners
@@ -181,7 +194,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
         const f32 mouthWeight = SmoothStep(1.05f, 0.8f, x);
         const f32 lip = p.z > mouthHeight ? SmoothStep(upper + 0.08f, upper - 0.05f, p.z - mouthHeight)
                                           : SmoothStep(lower + 0.08f, lower - 0.05f, mouthHeight - p.z);
-        blend(Mix(Color{0.58f, 0.30f, 0.26f}, Color{0.64f, 0.32f, 0.29f}, softness) * light *
+        blend(Mix(Color{0.52f, 0.26f, 0.22f}, Color{0.57f, 0.27f, 0.24f}, softness) * light *
                   (p.z > mouthHeight
                        ? 0.88f
                        : 1 + 0.18f * SmoothStep(0.6f, 0, std::hypot(x, (mouthHeight - p.z - 0.2f) * 3))),
@@ -206,7 +219,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                     : std::hypot(std::fabs(fromEyeX) - EYE_HALF_WIDTH * face.eyes, fromEyeZ - tilt);
             if (eyeWeight > 0) {
                 const f32 radius = std::hypot(fromEyeX - 0.04f, fromEyeZ - 0.08f),
-                          ball = 0.42f + 0.5f * SmoothStep(upperLidZ, upperLidZ - 0.35f, fromEyeZ);
+                          ball = 0.38f + 0.42f * SmoothStep(upperLidZ, upperLidZ - 0.35f, fromEyeZ);
                 Color eye = Mix(Color{0.74f, 0.71f, 0.67f}, Color{0.66f, 0.45f, 0.40f},
                                 0.35f * SmoothStep(0.5f, 1, std::fabs(cornerFraction))) *
                             ball;
@@ -229,7 +242,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                             SmoothStep(1.2f, 0.9f, std::fabs(cornerFraction));
         }
         blend({0.27f, 0.17f, 0.12f},
-              0.5f * SmoothStep(0.3f, 0.02f, std::fabs(p.z - BrowHeightAt(x, softness))) *
+              0.7f * SmoothStep(0.3f, 0.02f, std::fabs(p.z - BrowHeightAt(x, softness))) *
                   SmoothStep(0.4f, 0.8f, x) * SmoothStep(2.4f, 1.9f, x));  // below the brows
         // Nostrils
         blend({0.14f, 0.06f, 0.05f},
@@ -238,7 +251,8 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                              std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - face.noseTip * 0.5f) * 1.4f)) *
                   (p.y > 3.5f ? 1 : 0));
     }
-    const f32 shade = Clamp(1 - light) * (1 - chest);  // warm, because grey shadows also look like bruises
+    const f32 shade =
+        Clamp(1 - shadedLight) * (1 - chest);  // warm, because grey shadows also look like bruises
     Color base = BodySkinColor(skin);
     base.g *= (1 - 0.08f * blush) * (1 - 0.22f * shade), base.b *= (1 - 0.09f * blush) * (1 - 0.36f * shade);
     return {base, overlay};
@@ -371,6 +385,8 @@ Mesh FaceMake(Sex sex, u32 face, FacialHair * facialHair) {
     params.normalStep = 0.9f, params.creaseCosine = -1;  // no sharp edges
     params.mirrorBones = MIRROR_BONES;
     params.texelDensity = detailAt;
-    params.painter = [&](const SurfacePoint & point) { return FacePaint(sex, faceParams, point); };
+    params.painter = [&](const SurfacePoint & point) {
+        return FacePaint(sex, faceParams, point, SoftLightAt(model, point));
+    };
     return MeshMake(surface, params);
 }

@@ -27,5 +27,3 @@ Mesh FaceMake(Sex sex, u32 face, FacialHair * facialHair);
 
 // without ears, which hair would collide with
 void FaceAdd(SdfModel * model, Sex sex, const Face & face);
-// The skin is grey, everything else in colour.
-LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point);
