@@ -125,20 +125,49 @@ std::string TestScreen::WaitForActiveWindow(const std::string & title, const std
     return {};
 }
 
-static RRMode FindOrCreateMode(Display * display, const XRRScreenResources & all, u32 width, u32 height) {
-    for (int i = 0; i < all.nmode; ++i) {
-        if (all.modes[i].width == width && all.modes[i].height == height) return all.modes[i].id;
-    }
-    std::string name = std::to_string(width) + "x" + std::to_string(height);
+static RRMode CreateMode(Display * display, const XRRScreenResources & all,
+                         const TestScreen::VideoMode & newMode) {
+    const auto [width, height, refreshRate] = newMode;
+    std::string name =
+        std::to_string(width) + "x" + std::to_string(height) + "@" + std::to_string(refreshRate);
     XRRModeInfo mode = {};
     mode.width = mode.hTotal = width;
     mode.height = mode.vTotal = height;
-    mode.dotClock = u64{width} * height * 60;
+    mode.dotClock = u64{width} * height * refreshRate;
     mode.name = name.data();
     mode.nameLength = static_cast<u32>(name.size());
     const RRMode id = XRRCreateMode(display, DefaultRootWindow(display), &mode);
     XRRAddOutputMode(display, all.outputs[0], id);
     return id;
+}
+
+static RRMode FindOrCreateMode(Display * display, const XRRScreenResources & all, u32 width, u32 height) {
+    for (int i = 0; i < all.nmode; ++i) {
+        if (all.modes[i].width == width && all.modes[i].height == height) return all.modes[i].id;
+    }
+    return CreateMode(display, all, {width, height, 60});
+}
+
+void TestScreen::AddVideoMode(const VideoMode & mode) const {
+    XRRScreenResources * all = XRRGetScreenResources(m_display, DefaultRootWindow(m_display));
+    CreateMode(m_display, *all, mode);
+    XSync(m_display, False);
+    XRRFreeScreenResources(all);
+}
+
+TestScreen::VideoMode TestScreen::GetVideoMode() const {
+    VideoMode mode = {};
+    XRRScreenResources * all = XRRGetScreenResources(m_display, DefaultRootWindow(m_display));
+    XRRCrtcInfo * crtc = XRRGetCrtcInfo(m_display, all, all->crtcs[0]);
+    for (int i = 0; i < all->nmode; ++i) {
+        const XRRModeInfo & info = all->modes[i];
+        if (info.id == crtc->mode && info.hTotal && info.vTotal)
+            mode = {info.width, info.height,
+                    static_cast<u32>(info.dotClock / (u64{info.hTotal} * info.vTotal))};
+    }
+    XRRFreeCrtcInfo(crtc);
+    XRRFreeScreenResources(all);
+    return mode;
 }
 
 void TestScreen::Resize(u32 width, u32 height) const {

@@ -18,6 +18,14 @@ public:
         const std::string & arguments) const;  // returns when the window manager has processed the command
     std::vector<u32> Capture(const HostRect & area) const;  // ARGB pixels
     void Resize(u32 width, u32 height) const;               // initial size and maximum: 1280 x 800
+    struct VideoMode {
+        u32 width;
+        u32 height;
+        u32 refreshRate;
+        bool operator==(const VideoMode &) const = default;
+    };
+    void AddVideoMode(const VideoMode & mode) const;  // call it before SDL reads the monitor's modes
+    VideoMode GetVideoMode() const;
     // Waits until a window with this title has the focus, other than `previous`. Returns its X11 id. If there is none,
     // returns an empty string and fails the test.
     std::string WaitForActiveWindow(const std::string & title, const std::string & previous = {}) const;

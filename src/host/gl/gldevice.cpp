@@ -145,6 +145,7 @@ HRESULT GlDevice::DoReset() {
         InitContext();
     }
     if (!m_context.SetWindow(m_window)) return D3DERR_NOTAVAILABLE;
+    if (!params.Windowed) HostWindowSetRefreshRate(m_window, params.FullScreen_RefreshRateInHz);
     const HostRect client = HostWindowGetClient(m_window);
     if (!params.BackBufferWidth) params.BackBufferWidth = static_cast<u32>(std::max(client.Width(), 1));
     if (!params.BackBufferHeight) params.BackBufferHeight = static_cast<u32>(std::max(client.Height(), 1));

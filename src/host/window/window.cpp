@@ -3,6 +3,7 @@
 #include "host/system/text.h"
 #include "host/system/thread.h"
 #include "host/window/windowhost.h"
+#include "host/window/windowx11.h"
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -251,6 +252,24 @@ static void ApplyStyle(Window & window) {
     SDL_SetWindowSize(window.sdl, monitor.w, monitor.h);
 }
 
+// If the monitor cannot do it, it keeps the desktop's refresh rate.
+static void ApplyRefreshRate(Window & window) {
+    // Without a window manager, it is no full-screen window for SDL.
+    if (!window.refreshRate || !(SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_FULLSCREEN)) return;
+    const int display = std::max(SDL_GetWindowDisplayIndex(window.sdl), 0);
+    SDL_DisplayMode mode, closest;
+    SDL_Rect monitor;
+    if (SDL_GetDesktopDisplayMode(display, &mode) || SDL_GetDisplayBounds(display, &monitor)) return;
+    mode.refresh_rate = static_cast<int>(window.refreshRate);
+    if (!SDL_GetClosestDisplayMode(display, &mode, &closest) || closest.w != mode.w || closest.h != mode.h ||
+        closest.refresh_rate != mode.refresh_rate)
+        return;
+    // SDL shrinks the X server's screen to the monitor's size, and a monitor outside of it stays switched off.
+    if (monitor.x || monitor.y) return;
+    SDL_SetWindowDisplayMode(window.sdl, &closest);
+    if (SDL_SetWindowFullscreen(window.sdl, SDL_WINDOW_FULLSCREEN)) WindowX11RestoreMonitors();
+}
+
 static WindowBorders GetBorders(const Window & window) {
     return WindowHasFrame(window) ? window.placement.borders : WindowBorders{};
 }
@@ -453,9 +472,23 @@ void HostWindowSetStyle(HWindow handle, HostWindowStyle style) {
     ChangeWindow(handle, [&](Window & window) {
         if (window.style == style) return;
         window.style = style;
+        window.refreshRate = 0;
+        g_isRefreshRateSwitched = false;
         window.isMaximized = false;
         ApplyStyle(window);
         WaitForFrame(window);
+    });
+}
+
+void HostWindowSetRefreshRate(HWindow handle, u32 refreshRate) {
+    ChangeWindow(handle, [&](Window & window) {
+        if (window.refreshRate == refreshRate || !WindowX11IsUsed())
+            return;  // elsewhere, only desktops switch it
+        // SDL reports failures only if the monitor has the desktop's mode.
+        if (window.refreshRate) SDL_SetWindowFullscreen(window.sdl, SDL_WINDOW_FULLSCREEN_DESKTOP);
+        window.refreshRate = refreshRate;
+        g_isRefreshRateSwitched = refreshRate != 0;
+        if (window.visible) ApplyRefreshRate(window);
     });
 }
 
@@ -474,7 +507,10 @@ void HostWindowShow(HWindow handle, bool show) {
     ChangeWindow(handle, [&](Window & window) {
         if (window.visible == show) return;
         show ? SDL_ShowWindow(window.sdl) : SDL_HideWindow(window.sdl);
-        if (show && window.style == HOST_WINDOW_FULLSCREEN) ApplyStyle(window);
+        if (show && window.style == HOST_WINDOW_FULLSCREEN) {
+            ApplyStyle(window);
+            ApplyRefreshRate(window);
+        }
         const std::lock_guard guard(WindowLock());
         window.visible = show;
     });
@@ -559,7 +595,7 @@ static HostMonitor ReadMonitor(int display) {
     if (!SDL_GetDisplayUsableBounds(display, &rect) && rect.w > 0 && rect.h > 0)
         monitor.workArea = ToHostRect(rect);
     SDL_DisplayMode mode;
-    if (!SDL_GetDesktopDisplayMode(display, &mode)) monitor.refreshRate = static_cast<u32>(mode.refresh_rate);
+    if (!SDL_GetCurrentDisplayMode(display, &mode)) monitor.refreshRate = static_cast<u32>(mode.refresh_rate);
     return monitor;
 }
 

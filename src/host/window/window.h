@@ -12,7 +12,7 @@
 // 16-bit halves for positions and sizes, scan codes for keys. Text arrives as WM_CHAR after its key, and needs no
 // translation.
 //
-// Full screen is a borderless window over the whole monitor. The host never changes the video mode, and never blocks
+// Full screen is a borderless window over the whole monitor. The host never changes the resolution, and never blocks
 // keys or pointer for other programs: the pointer is confined only while the window has the focus, and the player can
 // always switch to other programs.
 //
@@ -232,13 +232,18 @@ HostRect HostWindowGetFrame(HWindow window);   // with title and border; empty i
 HostRect HostWindowGetClient(HWindow window);  // client area
 void HostWindowMove(HWindow window, const HostRect & frame);
 void HostWindowSetStyle(HWindow window, HostWindowStyle style);
+// The refresh rate of the monitor while it shows this full-screen window, until monitors are attached, moved or removed.
+// 0, or a rate that the monitor lacks in the desktop's resolution: the desktop's. HostMonitorFromWindow returns the result.
+void HostWindowSetRefreshRate(HWindow window, u32 refreshRate);
 void HostWindowSetMinSize(HWindow window, u32 width, u32 height);  // when the player resizes it
 void HostWindowSetTitle(HWindow window, const char16_t * title);
 void HostWindowShow(HWindow window, bool show);
 void HostWindowMinimize(HWindow window);
 void HostWindowRestore(HWindow window);   // also shows the window
 void HostWindowActivate(HWindow window);  // requests the focus
-void HostWindowHideFullscreen();  // if it has the focus. For crash handlers: no waiting, no allocation
+// If it has the focus, or has switched the refresh rate. For crash handlers: no allocation, and waits only for the
+// desktop's refresh rate.
+void HostWindowHideFullscreen();
 bool HostWindowIsMinimized(HWindow window);
 
 // Scales an image to the client area: three bytes per pixel, blue first, top row first.

@@ -52,6 +52,7 @@ struct Window {
     std::shared_ptr<MessageQueue> queue;  // queue of the owner's thread
     void * data;
     HostWindowStyle style;
+    u32 refreshRate;  // of the monitor in full screen; 0: the desktop's
     bool closable;
     SDL_Window * sdl;
 
@@ -80,6 +81,9 @@ struct Window {
     }
 };
 using WindowRef = std::shared_ptr<Window>;
+
+// Whether a monitor may have another refresh rate than the desktop's. Without a lock, because crash handlers read it.
+inline std::atomic<bool> g_isRefreshRateSwitched{false};
 
 std::mutex & WindowLock();
 WindowRef WindowFind(HWindow window);  // null: destroyed

@@ -1,4 +1,5 @@
 // The thread that owns SDL. It runs work for other threads, handles events, and tracks the focus.
+#include "host/system/thread.h"
 #include "host/window/programname.h"
 #include "host/window/windowhost.h"
 #include "host/window/windowx11.h"
@@ -105,7 +106,14 @@ void OnMonitorsChanged() {
 void OnEvent(const SDL_Event & event) {
     if (event.type == GetWindowThread().wakeEvent) return;
     switch (event.type) {
-    case SDL_DISPLAYEVENT: GetWindowThread().haveMonitorsChanged = true; return;
+    case SDL_DISPLAYEVENT:
+        GetWindowThread().haveMonitorsChanged = true;
+        // A monitor was attached, moved or removed. SDL could leave one switched off if it switched modes again.
+        if (event.display.event != SDL_DISPLAYEVENT_NONE)
+            WindowForEach([](Window & window) {
+                if (window.refreshRate) HostWindowSetRefreshRate(window.handle, 0);
+            });
+        return;
     case SDL_KEYMAPCHANGED: WindowForEach([](Window & window) { window.Post(WM_INPUTLANGCHANGE); }); return;
     case SDL_AUDIODEVICEADDED:
     case SDL_AUDIODEVICEREMOVED: {
@@ -206,8 +214,12 @@ bool HasWork() {
 }
 
 void HideFullscreenWindow() {
-    const WindowRef window = WindowFind(GetWindowThread().focus);
-    if (window && window->style == HOST_WINDOW_FULLSCREEN) SDL_HideWindow(window->sdl);
+    WindowForEach([](const Window & window) {
+        const bool hasFocus = window.handle == GetWindowThread().focus;
+        if (window.style == HOST_WINDOW_FULLSCREEN && (hasFocus || window.refreshRate))
+            SDL_HideWindow(window.sdl);
+    });
+    g_isRefreshRateSwitched = false;
 }
 
 thread_local bool t_isWindowThread;
@@ -280,7 +292,12 @@ bool HostScreenExists() {
     return hasScreen;
 }
 
-void HostWindowHideFullscreen() { s_hideFullscreen = true; }
+void HostWindowHideFullscreen() {
+    constexpr u32 TIMEOUT_MS = MAX_WAIT_MS + 1500;
+    s_hideFullscreen = true;
+    // The monitor would keep the game's refresh rate after the process has ended.
+    for (u32 ms = 0; ms < TIMEOUT_MS && g_isRefreshRateSwitched && !t_isWindowThread; ++ms) HostSleep(1);
+}
 
 bool WindowThreadRun(const std::function<void()> & work) {
     WindowThread & thread = GetWindowThread();

@@ -7,6 +7,7 @@
 #include <X11/XKBlib.h>
 #include <X11/extensions/Xrandr.h>
 #include <X11/keysym.h>
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
@@ -28,10 +29,15 @@ bool WindowX11IsUsed() {
 namespace {
 struct Output {
     RROutput id;
+    RRCrtc crtc;
     RRMode mode;
+    Rotation rotation;
     int x, y;
     u32 width, height;
-    bool operator==(const Output &) const = default;
+    bool operator==(const Output & other) const {  // SDL needs neither crtc nor rotation
+        return id == other.id && mode == other.mode && x == other.x && y == other.y && width == other.width &&
+               height == other.height;
+    }
 };
 }  // namespace
 
@@ -47,8 +53,9 @@ static std::vector<Output> ReadOutputs(Display * display) {
                                  ? XRRGetCrtcInfo(display, resources, output->crtc)
                                  : nullptr;
         if (crtc) {
-            outputs.insert(id == primaryOutput ? outputs.begin() : outputs.end(),
-                           {id, crtc->mode, crtc->x, crtc->y, crtc->width, crtc->height});
+            outputs.insert(
+                id == primaryOutput ? outputs.begin() : outputs.end(),
+                {id, output->crtc, crtc->mode, crtc->rotation, crtc->x, crtc->y, crtc->width, crtc->height});
             XRRFreeCrtcInfo(crtc);
         }
         if (output) XRRFreeOutputInfo(output);
@@ -71,31 +78,81 @@ static void SendOutputEvent(Display * display, int eventType, RROutput output, C
     XPutBackEvent(display, &xEvent);
 }
 
+static Display * s_display;                 // SDL's connection
+static std::vector<Output> s_knownOutputs;  // the monitors that SDL knows, with the desktop's modes
+
 // Returns the first event number of the extension. Selects screen changes instead of the events that SDL has
 // selected.
-static int SelectScreenChanges(Display * display) {
+static int StartWatching(Display * display) {
     int firstEvent, errors;
     if (!XRRQueryExtension(display, &firstEvent, &errors)) return -1;
     // The server ignores a new selection unless the old one is cleared first.
     constexpr int NO_EVENTS = 0;
     XRRSelectInput(display, DefaultRootWindow(display), NO_EVENTS);
     XRRSelectInput(display, DefaultRootWindow(display), RRScreenChangeNotifyMask);
+    s_display = display;
+    s_knownOutputs = ReadOutputs(display);
     return firstEvent;
+}
+
+// Whether the program itself has switched the refresh rate of a monitor.
+static bool IsRefreshRateSwitched() {
+    for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
+        SDL_DisplayMode desktop, current;
+        if (!SDL_GetDesktopDisplayMode(i, &desktop) && !SDL_GetCurrentDisplayMode(i, &current) &&
+            desktop.refresh_rate != current.refresh_rate)
+            return true;
+    }
+    return false;
 }
 
 static void WatchMonitors(const XEvent & event) {
     Display * display = event.xany.display;
-    static const int s_firstEvent = SelectScreenChanges(display);
+    static const int s_firstEvent = StartWatching(display);
     if (s_firstEvent < 0) return;
-    static std::vector<Output> s_knownOutputs = ReadOutputs(display);  // the monitors that SDL knows
     if (event.type != s_firstEvent + RRScreenChangeNotify) return;
+    static bool s_wasSwitched;
+    const bool isSwitched = IsRefreshRateSwitched();
+    if (std::exchange(s_wasSwitched, isSwitched) || isSwitched) {
+        SDL_Event change = {};
+        change.type = SDL_DISPLAYEVENT;
+        SDL_PushEvent(&change);
+    }
     std::vector<Output> outputs = ReadOutputs(display);
-    if (outputs.empty() || outputs == s_knownOutputs) return;  // no monitor: SDL keeps the last ones
+    if (outputs.empty()) return;  // SDL keeps the last monitors
+    if (isSwitched) {             // SDL must not take the game's mode for the desktop's
+        for (Output & output : outputs) {
+            for (const Output & known : s_knownOutputs)
+                if (output.id == known.id && output.width == known.width && output.height == known.height)
+                    output.mode = known.mode;
+        }
+    }
+    const std::vector<Output> previousOutputs = std::exchange(s_knownOutputs, outputs);
+    if (outputs == previousOutputs) return;
+    if (isSwitched) WindowX11RestoreMonitors();  // SDL only knows the previous positions
     for (usize i = outputs.size(); i--;)
         SendOutputEvent(display, s_firstEvent + RRNotify, outputs[i].id, RR_Connected);
-    for (const Output & output : s_knownOutputs)
+    for (const Output & output : previousOutputs)
         SendOutputEvent(display, s_firstEvent + RRNotify, output.id, RR_Disconnected);
-    s_knownOutputs = std::move(outputs);
+}
+
+void WindowX11RestoreMonitors() {
+    if (s_knownOutputs.empty()) return;
+    const int screen = DefaultScreen(s_display);
+    int width = 0, height = 0;
+    for (const Output & output : s_knownOutputs) {
+        width = std::max(width, output.x + static_cast<int>(output.width));
+        height = std::max(height, output.y + static_cast<int>(output.height));
+    }
+    XRRSetScreenSize(s_display, DefaultRootWindow(s_display), width, height,
+                     width * DisplayWidthMM(s_display, screen) / DisplayWidth(s_display, screen),
+                     height * DisplayHeightMM(s_display, screen) / DisplayHeight(s_display, screen));
+    XRRScreenResources * resources = XRRGetScreenResourcesCurrent(s_display, DefaultRootWindow(s_display));
+    if (!resources) return;
+    for (Output & output : s_knownOutputs)
+        XRRSetCrtcConfig(s_display, resources, output.crtc, CurrentTime, output.x, output.y, output.mode,
+                         output.rotation, &output.id, 1);
+    XRRFreeScreenResources(resources);
 }
 
 // If a key is released and pressed again immediately, as by password managers, SDL sees one held key, and would apply

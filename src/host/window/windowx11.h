@@ -6,6 +6,9 @@
 
 void WindowX11Start();   // call it on the window thread after SDL was started
 bool WindowX11IsUsed();  // whether SDL uses an X server
+// Gives all monitors the desktop's modes again. SDL switches a monitor off before it sets a new mode, and leaves it off
+// if the server refuses that mode. Window thread only.
+void WindowX11RestoreMonitors();
 
 // The following functions may be called on any thread, also without SDL.
 bool WindowX11IsModifierDown(u32 key);       // VK_SHIFT, VK_CONTROL or VK_MENU

@@ -135,7 +135,7 @@
     ROW(LANGUAGE,                 0,  LOCAL, USERS, u"Language",            TEXT_LANGUAGES,  CHECKED) \
     ROW(LANGUAGE_AUDIO,           20, LOCAL, USERS, u"LanguageAudio",       AUDIO_LANGUAGES, CHECKED) \
     ROW(LAST_DEVICE,              13, LOCAL, KEEP,  u"LastDevice",          {0, 65535},      CHECKED) \
-    ROW(UNUSED_1,                 1,  LOCAL, 0,     u"Refresh")                                       \
+    ROW(REFRESH,                  1,  LOCAL, 0,     u"Refresh")             /* Hz; 0: the desktop's */   \
     ROW(SCREEN_SIZE_X,            2,  LOCAL, 0,     u"ScreenSizeX")         /* 0: the desktop's */    \
     ROW(SCREEN_SIZE_Y,            3,  LOCAL, 0,     u"ScreenSizeY")                                   \
     ROW(SKILL_LIST_FILTER_RARITY, 24, ACCT,  KEEP,  nullptr,                ANY,             MAPPED)  \

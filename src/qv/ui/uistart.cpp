@@ -67,21 +67,32 @@ static bool FailWithoutDriver() {
 
 // --- the window ---------------------------------------------------------------------------------------
 
-// The player's resolution if the monitor still supports it, else the desktop's.
-static Coord2u GetFullScreenSize(bool usesSafeSize = false) {
-    constexpr Coord2u SAFE_SIZE = {800, 600};
+// Whether the primary monitor has a mode of this size, and with this refresh rate unless that is 0.
+static bool HasDisplayMode(Coord2u size, u32 refreshRate = 0) {
     constexpr u32 MIN_COLOR_BITS = 24, FIRST_ADAPTER = 0;
-    if (usesSafeSize) return SAFE_SIZE;
-    const Coord2u preferredSize = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X),
-                                   PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)};
     Coord2u modeSize;
-    u32 colorBits, refreshRate;
+    u32 colorBits, modeRate;
     for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, FIRST_ADAPTER, i, &modeSize.x, &modeSize.y,
-                                           &colorBits, &refreshRate);
+                                           &colorBits, &modeRate);
          ++i)
-        if (modeSize == preferredSize && colorBits >= MIN_COLOR_BITS) return preferredSize;
+        if (modeSize == size && colorBits >= MIN_COLOR_BITS && (!refreshRate || modeRate == refreshRate))
+            return true;
+    return false;
+}
+
+static void SetFullScreenMode(HGrDevice device, Coord2u size, u32 refreshRate) {
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, size.x);
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, size.y);
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, refreshRate);
+}
+
+// The player's resolution and refresh rate if the monitor still supports them, else the desktop's.
+static void RestoreFullScreenMode(HGrDevice device) {
+    Coord2u size = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)};
+    const u32 refreshRate = PrefGetValue(PREF_VALUE_REFRESH);
     const HostRect desktop = HostMonitorPrimary().rect;
-    return {static_cast<u32>(desktop.Width()), static_cast<u32>(desktop.Height())};
+    if (!HasDisplayMode(size)) size = {static_cast<u32>(desktop.Width()), static_cast<u32>(desktop.Height())};
+    SetFullScreenMode(device, size, HasDisplayMode(size, refreshRate) ? refreshRate : 0);
 }
 
 static HostMonitor s_monitor;  // the one that shows the window
@@ -91,26 +102,31 @@ void UiAdaptToMonitor() {
     const HostMonitor monitor = HostMonitorFromWindow(GrDeviceGetWindow(GR_DEFAULT_DEVICE));
     const HostMonitor previous = std::exchange(s_monitor, monitor);
     // The same id may now belong to another monitor.
-    if (previous.id == monitor.id && previous.rect == monitor.rect &&
-        previous.refreshRate == monitor.refreshRate)
-        return;
-    const Coord2u monitorSize = {static_cast<u32>(monitor.rect.Width()),
-                                 static_cast<u32>(monitor.rect.Height())};
-    const Coord2u size = monitor.id == HostMonitorPrimary().id ? GetFullScreenSize() : monitorSize;
-    GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_CX, size.x);
-    GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_CY, size.y);
+    const bool isSameMonitor = previous.id == monitor.id && previous.rect == monitor.rect;
+    if (isSameMonitor && previous.refreshRate == monitor.refreshRate) return;
+    if (!isSameMonitor) {
+        if (monitor.id == HostMonitorPrimary().id)
+            RestoreFullScreenMode(GR_DEFAULT_DEVICE);
+        else
+            SetFullScreenMode(
+                GR_DEFAULT_DEVICE,
+                {static_cast<u32>(monitor.rect.Width()), static_cast<u32>(monitor.rect.Height())}, 0);
+    }
     UiUpdateFrameRateCap();
 }
 
-static void ApplyDeviceSettings(HGrDevice device, Coord2u fullScreenSize) {
+static void ApplyDeviceSettings(HGrDevice device) {
+    constexpr Coord2u SAFE_SIZE = {800, 600};
     constexpr u32 COLOR_BITS = 24;
     s_monitor = HostMonitorPrimary();  // until the window is visible
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X, PrefGetValue(PREF_VALUE_WINDOW_POS_X));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y, PrefGetValue(PREF_VALUE_WINDOW_POS_Y));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CY, PrefGetValue(PREF_VALUE_WINDOW_SIZE_Y));
-    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, fullScreenSize.x);
-    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, fullScreenSize.y);
+    if (s_startRecord.displayReset)
+        SetFullScreenMode(device, SAFE_SIZE, 0);
+    else
+        RestoreFullScreenMode(device);
     GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH, COLOR_BITS);
     for (const UiSetting setting : {UI_SETTING_GAMMA, UI_SETTING_VERTICAL_SYNC, UI_SETTING_SAMPLES,
                                     UI_SETTING_SHADERS, UI_SETTING_FILTER})
@@ -132,6 +148,7 @@ static bool OpenWithFallbackMode(HGrDevice device) {
         u32 width, height, colorBits;
     } FALLBACK_MODES[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
     UiSettingApply(UI_SETTING_SAMPLES, 0);
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0);
     for (const auto & [width, height, colorBits] : FALLBACK_MODES) {
         GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, width);
         GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, height);
@@ -144,7 +161,7 @@ static bool OpenWithFallbackMode(HGrDevice device) {
 static bool OpenWindow(HGrDevice device) {
     constexpr u32 BORDERLESS_FULL_SCREEN = 2;
     const bool isWindowed = PrefGetFlag(PREF_FLAG_WINDOWED) || ParamGetFlag(PARAM_FLAG_WINDOWED);
-    ApplyDeviceSettings(device, GetFullScreenSize(s_startRecord.displayReset != 0));
+    ApplyDeviceSettings(device);
     if (PrefGetFlag(PREF_FLAG_WINDOWED_FULLSCREEN)) {  // stored by earlier versions
         PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, BORDERLESS_FULL_SCREEN);
         PrefSetFlag(PREF_FLAG_WINDOWED_FULLSCREEN, 0);

@@ -12,6 +12,7 @@
 #include <dlfcn.h>
 #include <set>
 #include <thread>
+#include <utility>
 
 HWindow WindowGetFocus();  // private to src/host/window
 
@@ -47,6 +48,14 @@ extern "C" XRROutputInfo * XRRGetOutputInfo(Display * display, XRRScreenResource
     if (s_isDisconnected) info->connection = RR_Disconnected;
     if (output != s_monitors[s_isSecondActive]) info->crtc = None;
     return info;
+}
+
+static bool s_refusesNextMode;  // but allows to switch the monitor off
+extern "C" Status XRRSetCrtcConfig(Display * display, XRRScreenResources * all, RRCrtc crtc, Time time, int x,
+                                   int y, RRMode mode, Rotation rotation, RROutput * outputs, int count) {
+    if (mode != None && std::exchange(s_refusesNextMode, false)) return RRSetConfigFailed;
+    return FindOriginal(XRRSetCrtcConfig, "XRRSetCrtcConfig")(display, all, crtc, time, x, y, mode, rotation,
+                                                              outputs, count);
 }
 
 namespace {
@@ -422,6 +431,61 @@ TEST(Window, FullScreenAllowsSwitchingAway) {
     EXPECT_TRUE(Until([&] { return WindowGetFocus() != window; }));
     HostWindowDestroy(window);
     HostWindowDestroy(other);
+}
+
+// The player has chosen a refresh rate. The desktop gets its own one back.
+TEST(Window, RefreshRateLastsWhileFullScreenIsVisible) {
+    const TestScreen screen;
+    constexpr TestScreen::VideoMode FAST = {1280, 800, 144}, SLOW = {1280, 800, 50}, SMALL = {1024, 768, 75};
+    for (const auto & mode : {FAST, SLOW, SMALL}) screen.AddVideoMode(mode);
+    const TestScreen::VideoMode desktop = screen.GetVideoMode();
+    const auto isMode = [&](const TestScreen::VideoMode & mode) {
+        return Until([&] { return screen.GetVideoMode() == mode; });
+    };
+    HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(Until([&] { return WindowGetFocus() == window; }));
+    HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
+    HostWindowSetRefreshRate(window, SMALL.refreshRate);
+    EXPECT_EQ(screen.GetVideoMode(), desktop) << "only a lower resolution has this rate";
+    s_refusesNextMode = true;
+    HostWindowSetRefreshRate(window, FAST.refreshRate);
+    EXPECT_FALSE(s_refusesNextMode);
+    EXPECT_EQ(screen.GetVideoMode(), desktop) << "not switched off";
+    for (const auto & mode : {SLOW, FAST}) {
+        HostWindowSetRefreshRate(window, mode.refreshRate);
+        EXPECT_EQ(screen.GetVideoMode(), mode);
+        EXPECT_EQ(HostMonitorFromWindow(window).refreshRate, mode.refreshRate);
+    }
+    HostWindowMinimize(window);
+    EXPECT_TRUE(isMode(desktop));
+    HostWindowRestore(window);
+    EXPECT_TRUE(isMode(FAST));
+    HostWindowSetStyle(window, HOST_WINDOW_FRAMED);
+    EXPECT_TRUE(isMode(desktop));
+    HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
+    EXPECT_EQ(screen.GetVideoMode(), desktop);
+    HostWindowSetRefreshRate(window, FAST.refreshRate);
+    EXPECT_EQ(screen.GetVideoMode(), FAST);
+    HostWindowHideFullscreen();
+    EXPECT_EQ(screen.GetVideoMode(), desktop) << "a crashed program ends immediately";
+    HostWindowDestroy(window);
+}
+
+// SDL would restore the previous mode, or leave the monitor switched off.
+TEST(Window, DesktopCanChangeDuringOtherRefreshRate) {
+    const TestScreen screen;
+    constexpr TestScreen::VideoMode FAST = {1280, 800, 144}, NEW_DESKTOP = {1000, 600, 60};
+    screen.AddVideoMode(FAST);
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(UntilReceived(WM_SETFOCUS));
+    HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
+    HostWindowSetRefreshRate(window, FAST.refreshRate);
+    EXPECT_EQ(screen.GetVideoMode(), FAST);
+    screen.Resize(NEW_DESKTOP.width, NEW_DESKTOP.height);
+    EXPECT_TRUE(Until([&] { return HostMonitorFromWindow(window).rect == HostRect{0, 0, 1000, 600}; }));
+    HostWindowSetStyle(window, HOST_WINDOW_FRAMED);
+    EXPECT_EQ(screen.GetVideoMode(), NEW_DESKTOP);
+    HostWindowDestroy(window);
 }
 
 // Simulates an X server whose monitors have changed: sends the events that SDL has subscribed to.

@@ -2,7 +2,7 @@
 //
 // The core sets the mode (full screen, windowed, hidden) and the position. WindowUpdateRect computes the rectangle
 // before a reset, and WindowMove moves the window there after it. When the player moves or resizes the window, the
-// core's metrics are updated. A full-screen window covers the monitor, without changing its display mode.
+// core's metrics are updated. A full-screen window covers the monitor, without changing its resolution.
 #pragma once
 #include "engine/gr/ddi.h"
 #include "host/window/window.h"

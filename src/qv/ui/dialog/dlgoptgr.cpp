@@ -6,6 +6,7 @@
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/map/map.h"
+#include "host/window/window.h"
 #include "qv/const/constemb.h"
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
@@ -20,6 +21,7 @@
 #include "qv/ui/uitext.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -27,6 +29,7 @@ namespace {
 enum ChildCode : u32 {
     CHILD_DETAILS,
     CHILD_DISPLAY_LABEL,
+    CHILD_REFRESH_LABEL,
     CHILD_SAMPLES_LABEL,
     CHILD_QUALITY_LABEL,
     CHILD_LOW,
@@ -36,6 +39,7 @@ enum ChildCode : u32 {
     CHILD_FAILED,
     CHILD_HEADER,
     CHILD_DISPLAY,
+    CHILD_REFRESH,
     CHILD_SAMPLES,
     CHILD_QUALITY,
     CHILD_SCALE,
@@ -43,18 +47,22 @@ enum ChildCode : u32 {
 
 struct DisplayMode {
     GrMode mode = GR_MODE_WINDOWED;
-    u32 borderlessMode = 0;  // only windowed: GR_METRIC_BORDERLESS
-    u32 width = 0;           // only full screen
-    u32 height = 0;          // likewise
+    u32 borderlessMode = 0;               // only windowed: GR_METRIC_BORDERLESS
+    u32 width = 0;                        // only full screen
+    u32 height = 0;                       // likewise
+    std::vector<u32> refreshRates = {0};  // 0: the desktop's
 
     bool IsFullScreen() const { return mode == GR_MODE_FULL_SCREEN; }
 };
 
 struct DisplaySettings {  // everything that reverting a change of the display restores
     u32 modeIndex = 0;
+    u32 refreshRate = 0;
     u32 samples = 0;
     Coord2u fullScreenSize = {0, 0};  // of the device, also while it is windowed
+    u32 fullScreenRate = 0;           // likewise
     Coord2u storedSize = {0, 0};      // of the preferences, for the next start
+    u32 storedRate = 0;               // likewise
 };
 
 // The overall quality, from low to high.
@@ -78,13 +86,16 @@ std::vector<DisplayMode> ListDisplayModes() {
     for (u32 i = 0;
          GrDeviceGetDisplayMode(GR_INTERFACE_BEST, FIRST_ADAPTER, i, &width, &height, &bits, &rate); ++i) {
         if (bits < MIN_BITS || width < MIN_WIDTH || height < MIN_HEIGHT) continue;
-        const bool isListed =
-            std::any_of(fullScreenModes.begin(), fullScreenModes.end(), [&](const DisplayMode & mode) {
-                return mode.width == width && mode.height == height;
+        auto mode =
+            std::find_if(fullScreenModes.begin(), fullScreenModes.end(), [&](const DisplayMode & listed) {
+                return listed.width == width && listed.height == height;
             });
-        if (!isListed)
-            fullScreenModes.push_back({.mode = GR_MODE_FULL_SCREEN, .width = width, .height = height});
+        if (mode == fullScreenModes.end())
+            mode =
+                fullScreenModes.insert(mode, {.mode = GR_MODE_FULL_SCREEN, .width = width, .height = height});
+        if (rate) mode->refreshRates.push_back(rate);
     }
+    for (DisplayMode & mode : fullScreenModes) std::sort(mode.refreshRates.begin(), mode.refreshRates.end());
     std::sort(fullScreenModes.begin(), fullScreenModes.end(),
               [](const DisplayMode & a, const DisplayMode & b) {
                   return a.width != b.width ? a.width < b.width : a.height < b.height;
@@ -106,6 +117,7 @@ public:
 private:
     void BuildLayout() override;
     void FillLists();
+    void ShowRefreshRates(u32 modeIndex, u32 selectedRate);
 
     void ShowDisplayMode();
     void ShowQuality();
@@ -128,6 +140,7 @@ private:
     void SetUiScale(u32 index);
 
     std::vector<DisplayMode> m_displayModes;
+    u32 m_listedRatesIndex = CTLDROPLIST_NONE;  // the display mode whose refresh rates are listed
     DisplaySettings m_acceptedSettings;
     bool m_isConfirming = false;  // until the player confirms the new mode
 };
@@ -139,6 +152,8 @@ void COptGraphics::OnCreate(FrameParam) {
         {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1349}, CHILD_STYLE},
         {CHILD_DISPLAY_LABEL, u"TxtResolution", CtlTextProc, TextId{1350}, LABEL_STYLES},
         {CHILD_DISPLAY, u"DropResolution", UiCtlDropListProc, TEXT_EMPTY, CHILD_STYLE},
+        {CHILD_REFRESH_LABEL, u"TxtRefresh", CtlTextProc, TextId{1353}, LABEL_STYLES},
+        {CHILD_REFRESH, u"DropRefresh", UiCtlDropListProc, TEXT_EMPTY, CHILD_STYLE},
         {CHILD_SAMPLES_LABEL, u"TxtMultiSample", CtlTextProc, TextId{1364}, LABEL_STYLES},
         {CHILD_SAMPLES, u"DropMultiSample", UiCtlDropListProc, TEXT_EMPTY, CHILD_STYLE},
         {CHILD_SCALE_LABEL, u"TxtScale", CtlTextProc, TextId{1395}, LABEL_STYLES},
@@ -169,6 +184,7 @@ void COptGraphics::BuildLayout() {
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     AddLine(CHILD_HEADER);
     AddRows({{CHILD_DISPLAY_LABEL, CHILD_DISPLAY},
+             {CHILD_REFRESH_LABEL, CHILD_REFRESH},
              {CHILD_SCALE_LABEL, CHILD_SCALE},
              {CHILD_SAMPLES_LABEL, CHILD_SAMPLES}});
     AddLine(CHILD_QUALITY_LABEL, SECTION_GAP);
@@ -225,6 +241,21 @@ void COptGraphics::FillLists() {
         CtlDropListAddItem(Child(CHILD_SCALE), TextEncode(option.text));
 }
 
+void COptGraphics::ShowRefreshRates(u32 modeIndex, u32 selectedRate) {
+    constexpr TextId TEXT_RATE{1354}, TEXT_DEFAULT{1355};
+    const std::vector<u32> & rates = m_displayModes[modeIndex].refreshRates;
+    const FrameId list = Child(CHILD_REFRESH);
+    if (std::exchange(m_listedRatesIndex, modeIndex) != modeIndex) {  // filling it would close an open list
+        CtlDropListClear(list);
+        for (const u32 rate : rates)
+            CtlDropListAddItem(
+                list, rate ? TextEncode(TEXT_RATE, {{TEXT_NUM1, rate}}) : TextEncode(TEXT_DEFAULT), rate);
+    }
+    const auto found = std::find(rates.begin(), rates.end(), selectedRate);
+    CtlDropListSetSelection(list, found == rates.end() ? 0 : static_cast<u32>(found - rates.begin()));
+    FrameEnable(list, m_displayModes[modeIndex].IsFullScreen());
+}
+
 // --- current settings
 
 // Selects the item with this data, or the next lower one if the device does not support that many samples.
@@ -249,6 +280,7 @@ void COptGraphics::ShowDisplayMode() {
     const u32 modeIndex =
         found == m_displayModes.end() ? 0 : static_cast<u32>(found - m_displayModes.begin());
     CtlDropListSetSelection(Child(CHILD_DISPLAY), modeIndex);
+    ShowRefreshRates(modeIndex, GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_REFRESH_RATE));
     SelectSampleCount(Child(CHILD_SAMPLES), GrDeviceGetMetric(GR_DEFAULT_DEVICE, GR_METRIC_MULTISAMPLE));
     ShowQuality();
 }
@@ -278,20 +310,26 @@ void COptGraphics::ShowUiScale() {
 // --- changing the display mode
 
 DisplaySettings COptGraphics::GetSelectedSettings() const {
-    const FrameId sampleList = Child(CHILD_SAMPLES);
-    const u32 modeIndex = CtlDropListGetSelection(Child(CHILD_DISPLAY)),
-              sampleIndex = CtlDropListGetSelection(sampleList);
+    const auto getSelectedData = [&](u32 child) {
+        const u32 index = CtlDropListGetSelection(Child(child));
+        return index == CTLDROPLIST_NONE ? 0 : static_cast<u32>(CtlDropListGetItemData(Child(child), index));
+    };
+    const auto getFullScreenMetric = [](GrMetric metric) {
+        return GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, metric);
+    };
+    const u32 modeIndex = CtlDropListGetSelection(Child(CHILD_DISPLAY));
     return {.modeIndex = modeIndex == CTLDROPLIST_NONE ? 0 : modeIndex,
-            .samples = sampleIndex == CTLDROPLIST_NONE
-                           ? 0
-                           : static_cast<u32>(CtlDropListGetItemData(sampleList, sampleIndex)),
-            .fullScreenSize = {GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_CX),
-                               GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_CY)},
-            .storedSize = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)}};
+            .refreshRate = getSelectedData(CHILD_REFRESH),
+            .samples = getSelectedData(CHILD_SAMPLES),
+            .fullScreenSize = {getFullScreenMetric(GR_METRIC_CX), getFullScreenMetric(GR_METRIC_CY)},
+            .fullScreenRate = getFullScreenMetric(GR_METRIC_REFRESH_RATE),
+            .storedSize = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)},
+            .storedRate = PrefGetValue(PREF_VALUE_REFRESH)};
 }
 
 void COptGraphics::SelectInLists(const DisplaySettings & settings) {
     CtlDropListSetSelection(Child(CHILD_DISPLAY), settings.modeIndex);
+    ShowRefreshRates(settings.modeIndex, settings.refreshRate);
     SelectSampleCount(Child(CHILD_SAMPLES), settings.samples);
 }
 
@@ -311,6 +349,8 @@ COptGraphics::Outcome COptGraphics::ApplySettings(const DisplaySettings & settin
     if (displayMode.IsFullScreen()) {
         SetFullScreenMetric(GR_METRIC_CX, displayMode.width);
         SetFullScreenMetric(GR_METRIC_CY, displayMode.height);
+        SetFullScreenMetric(GR_METRIC_REFRESH_RATE, settings.refreshRate);
+        PrefSetValue(PREF_VALUE_REFRESH, settings.refreshRate);
     } else {
         GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS,
                          displayMode.borderlessMode);
@@ -335,7 +375,13 @@ COptGraphics::Outcome COptGraphics::ApplySettings(const DisplaySettings & settin
 void COptGraphics::ApplySelectedSettings() {
     constexpr u32 CONFIRM_SECONDS = 15;
     constexpr TextId TEXT_QUESTION{1373}, TEXT_FAILED{1356}, TEXT_KEEP{30}, TEXT_REVERT{1374};
-    switch (ApplySettings(GetSelectedSettings())) {
+    const DisplaySettings settings = GetSelectedSettings();
+    Outcome outcome = ApplySettings(settings);
+    // The device keeps the desktop's refresh rate if the monitor refuses another one.
+    if (settings.refreshRate && settings.refreshRate != m_acceptedSettings.refreshRate &&
+        HostMonitorFromWindow(GrDeviceGetWindow(GR_DEFAULT_DEVICE)).refreshRate != settings.refreshRate)
+        outcome = FAILED;
+    switch (outcome) {
     case APPLIED: return AcceptSelectedSettings();
     case FAILED:
         RevertSettings();
@@ -352,7 +398,7 @@ void COptGraphics::ApplySelectedSettings() {
     }
 }
 
-// Restores the full-screen size even for a windowed mode, because switching to full screen later needs no
+// Restores the full-screen mode even for a windowed mode, because switching to full screen later needs no
 // confirmation.
 COptGraphics::Outcome COptGraphics::RestoreAcceptedSettings() {
     const Outcome outcome = ApplySettings(m_acceptedSettings);
@@ -360,8 +406,11 @@ COptGraphics::Outcome COptGraphics::RestoreAcceptedSettings() {
                      m_acceptedSettings.fullScreenSize.x);
     GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_CY,
                      m_acceptedSettings.fullScreenSize.y);
+    GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE,
+                     m_acceptedSettings.fullScreenRate);
     PrefSetValue(PREF_VALUE_SCREEN_SIZE_X, m_acceptedSettings.storedSize.x);
     PrefSetValue(PREF_VALUE_SCREEN_SIZE_Y, m_acceptedSettings.storedSize.y);
+    PrefSetValue(PREF_VALUE_REFRESH, m_acceptedSettings.storedRate);
     return outcome;
 }
 
@@ -397,6 +446,7 @@ void COptGraphics::OnNotify(const FrameNotifyMsg & notify) {
     const auto * selection = notify.As<ListSelected>();
     if (!selection) return;
     if (notify.childCode == CHILD_SCALE) return SetUiScale(selection->item);
+    if (notify.childCode == CHILD_DISPLAY) ShowRefreshRates(selection->item, 0);
     ApplySelectedSettings();
 }
 

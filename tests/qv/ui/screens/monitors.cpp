@@ -1,8 +1,10 @@
 // A faked second monitor, faster and larger, beside the first one or instead of it.
 #include "base/os/input/osinput.h"
+#include "engine/controls/list/ctldroplist.h"
 #include "engine/gr/core/grdev.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/player.h"
 #include <SDL.h>
 
@@ -22,6 +24,20 @@ extern "C" int SDL_GetDesktopDisplayMode(int display, SDL_DisplayMode * mode) {
              .h = 0,
              .refresh_rate = display || s_isFirstReplaced ? 144 : 60,
              .driverdata = nullptr};
+    return 0;
+}
+
+static int s_switchedRate;  // 0: the monitor has the desktop's refresh rate
+extern "C" int SDL_GetCurrentDisplayMode(int display, SDL_DisplayMode * mode) {
+    SDL_GetDesktopDisplayMode(display, mode);
+    if (s_switchedRate) mode->refresh_rate = s_switchedRate;
+    return 0;
+}
+static constexpr SDL_DisplayMode MODES[] = {
+    {0, 1024, 768, 75, nullptr}, {0, 1024, 768, 60, nullptr}, {0, 800, 600, 60, nullptr}};
+extern "C" int SDL_GetNumDisplayModes(int) { return std::size(MODES); }
+extern "C" int SDL_GetDisplayMode(int, int index, SDL_DisplayMode * mode) {
+    *mode = MODES[index];
     return 0;
 }
 
@@ -61,6 +77,39 @@ TEST(Monitors, DesktopSizeIsNotStored) {
         player.Wait(100);
         EXPECT_EQ(PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), size.x == 1024 ? 0 : size.x);
     }
+}
+
+TEST(Monitors, UnconfirmedRefreshRateIsReverted) {
+    Player player;
+    const auto check = [](u32 rate) {
+        EXPECT_EQ(GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE), rate);
+        EXPECT_EQ(PrefGetValue(PREF_VALUE_REFRESH), rate);
+    };
+    FrameBroadcast(OptionsOpen{});
+    player.Click("Graphics");
+    EXPECT_FALSE(FrameIsEnabled(player.Find("DropRefresh"))) << "the window does not change it";
+    player.ChooseInList("DropResolution", "Full screen, 1024 x 768");
+    player.Click("Keep");
+    check(0);
+    player.ChooseInList("DropRefresh", "75 Hz");  // the monitor refuses
+    player.Click("OK");
+    check(0);
+    s_switchedRate = 75;
+    player.ChooseInList("DropRefresh", "75 Hz");
+    check(75);
+    player.TakeScreenshot("options_refresh");
+    player.Wait(16000);
+    check(0);
+    EXPECT_EQ(CtlDropListGetSelection(player.Find("DropRefresh")), 0u);
+    s_switchedRate = 0;
+    player.ChooseInList("DropRefresh", "60 Hz");
+    player.Click("Keep");
+    player.Wait(16000);
+    check(60);
+    player.ChooseInList("DropResolution", "Full screen, 800 x 600");
+    check(0);
+    player.Wait(16000);
+    check(60);
 }
 
 TEST(FrameRate, IsAtLeast60) {
