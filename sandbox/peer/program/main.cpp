@@ -157,10 +157,12 @@ int main(int count, char ** arguments) {
         return 1;
     WaitForProcess(atoi(arguments[ARGUMENT_CLIENT]));
     if (!peer) return 0;
-    // Other clients may still use these servers, but `./run 2>&1 | tail` must return.
-    if (const int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC); nowhere >= 0)
-        dup2(nowhere, STDERR_FILENO);
-    if (!s_wasEndRequested) flock(folderUsers, LOCK_EX);
+    if (!s_wasEndRequested && flock(folderUsers, LOCK_EX | LOCK_NB)) {
+        // Other clients still use these servers, but `./run 2>&1 | tail` must return.
+        if (const int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC); nowhere >= 0)
+            dup2(nowhere, STDERR_FILENO);
+        flock(folderUsers, LOCK_EX);
+    }
     // "-" before the port tells new processes that these servers are about to end.
     return pwrite(lockFile, "-", 1, 0) == 1 ? 0 : Fail(folder);
 }
