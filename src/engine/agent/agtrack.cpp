@@ -257,9 +257,11 @@ void AgentTracker::CorrectMovement(Track * track, CAgent * agent, u32 time) {
                               remaining.x * velocity.x + remaining.y * velocity.y < 0;
     // An agent that already stands on the server may have turned there, to its target in a fight.
     const CAgent * const serverAgent = AgentFind(WORLD_SYNC, agent->id);
-    const bool keepsFacing = hasPassedEnd || (serverAgent && !serverAgent->IsMoving());
+    const bool hasStopped = !IsControlledAgent(agent->id) && serverAgent && !serverAgent->IsMoving();
+    const bool keepsFacing = hasPassedEnd || hasStopped;
     agent->SetMoveSpeed(serverState.moveSpeed, keepsFacing ? u32{AGENT_FACING_KEEP} : serverState.facing);
     agent->MoveTo(serverState.target);
+    if (hasStopped) agent->SetFacing(serverAgent->FacingAt(AgentGetTime()), AGENT_FACING_AHEAD);
 }
 
 // On the server, another agent may have been in the way of the player's character. Once both stand, the server takes

@@ -456,6 +456,7 @@ TEST(Agents, FacingStaysValidForHugeDirections) {
 }
 
 // A foe runs to its target, steps aside and turns to it. On a slow computer, the client is still behind when it turns.
+// Others just stop after the step.
 TEST(Agents, StandingAgentKeepsDirectionOnSlowComputers) {
     constexpr u32 TICK_MS = 50, FRAME_MS = 200, END_MS = 4000;
     TestRandom random;
@@ -470,9 +471,14 @@ TEST(Agents, StandingAgentKeepsDirectionOnSlowComputers) {
             server.Apply(record);
             messages.push_back([&client, record] { client.Apply(record); });
         };
-        const Coord2f step = makeVector(30 + static_cast<f32>(random.Below(60))), direction = makeVector(1);
+        const f32 stepDistance = 30 + static_cast<f32>(random.Below(60));
+        const bool turns = run % 2;
+        Coord2f stepDirection = makeVector(1);
+        if (!turns)
+            stepDirection.x = std::fabs(stepDirection.x);  // the client never sees some short steps back
+        const Coord2f direction = turns ? makeVector(1) : stepDirection;
         const u32 frameOffsetMs = random.Below(FRAME_MS);
-        bool hasStepped = false, hasTurned = false;
+        bool hasStepped = false, hasTurned = !turns;
         send(AgentClockSetMsg{.time = 1000});
         send(MakeAgent(1, {0, 0}));
         send(MoveTo(1, 400, 0));
@@ -482,7 +488,8 @@ TEST(Agents, StandingAgentKeepsDirectionOnSlowComputers) {
                 if (ms >= 1000 && !std::exchange(hasStepped, true)) {
                     const AgentPoint point = server.In([] { return AgentGetServerPosition(1); });
                     send(AgentStopMsg{.agent = 1});
-                    send(MoveTo(1, point.x + step.x, point.y + step.y));
+                    send(MoveTo(1, point.x + stepDirection.x * stepDistance,
+                                point.y + stepDirection.y * stepDistance));
                 } else if (hasStepped && !hasTurned && !server.In([] { return AgentIsServerMoving(1); })) {
                     hasTurned = true;
                     send(AgentFacingMsg{.agent = 1, .direction = direction, .facing = 1});
