@@ -259,10 +259,11 @@ void MissionCliStart() {
 }
 void MissionCliStop() {
     SetServerTimeoutEnabled(false);
-    if (State().IsTravelling()) {  // the program is closing
+    // The program is closing. Before the server's answer, players may do that because they wait in vain: they can
+    // still return.
+    if (State().stage == Stage::LOADING) {
         TopicSend(MissionLeave{});
-        // Before the server's answer, players may be closing it because they wait in vain: they can still return.
-        if (State().CanReconnect()) UpdateReconnectRecord(NET_SUCCESS);
+        UpdateReconnectRecord(NET_SUCCESS);
     }
     AcctCliStop();
     EventRemoveHandler(EVENT_APP, OnAppEvent);

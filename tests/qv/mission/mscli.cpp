@@ -232,9 +232,11 @@ TEST_F(MissionTest, LostConnectionAllowsReturn) {
     s_fake.manifest(nullptr, false);  // the download has failed
     harness.Step();
     ASSERT_TRUE(MissionCliReconnect());
+    s_fake.lastMessageId = 0;
     MissionCliStop();  // the player closes the program, which is waiting for the server
     MissionCliStart();
     EXPECT_TRUE(MissionCliHasReconnect(account));
+    EXPECT_EQ(s_fake.lastMessageId, 0u) << "the server would give up the player's place";
     harness.Receive(MissionTravelMsg{.result = NET_RECONNECT_EXPIRED});
     EXPECT_FALSE(MissionCliHasReconnect(account)) << "the game has refused the player";
     harness.Step();
