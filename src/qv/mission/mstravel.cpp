@@ -250,6 +250,19 @@ static void OnAppEvent(const EventHdr *, const void * data) {
         OnGameEnded(*reinterpret_cast<const GcGameConnection *>(event + 1));
 }
 
+// The player logs out or closes the program.
+static void LeaveGame() {
+    constexpr u32 MAX_PING_MS = 10000;
+    u32 lastPingMs, averagePingMs;
+    GcGetPingStats(&lastPingMs, &averagePingMs);
+    // While the server is silent, the last ping grows. The connection is probably lost: players who close the program
+    // can return. After a log-out, OnGameEnded deletes the record.
+    const bool isSilent = lastPingMs > MAX_PING_MS;
+    if (!isSilent) TopicSend(MissionLeave{});
+    // Immediately, because the end of the game is not reported any more when the program exits.
+    UpdateReconnectRecord(isSilent ? NET_CONNECTION_LOST : NET_SUCCESS);
+}
+
 void MissionCliStart() {
     EventSetHandler(EVENT_APP, OnAppEvent);
     AcctCliStart();
@@ -261,21 +274,15 @@ void MissionCliStop() {
     SetServerTimeoutEnabled(false);
     // The program is closing. Before the server's answer, players may do that because they wait in vain: they can
     // still return.
-    if (State().stage == Stage::LOADING) {
-        TopicSend(MissionLeave{});
-        UpdateReconnectRecord(NET_SUCCESS);
-    }
+    if (State().stage == Stage::LOADING) LeaveGame();
     AcctCliStop();
     EventRemoveHandler(EVENT_APP, OnAppEvent);
 }
 
 void MissionCliOnLeave() {
-    const Travel & state = State();
-    if (state.stage < Stage::IN_GAME) return;
-    TopicSend(MissionLeave{});
+    if (State().stage < Stage::IN_GAME) return;
+    LeaveGame();
     GcDisconnect();
-    // Immediately, because the end of the game is not reported any more when the program exits.
-    UpdateReconnectRecord(NET_SUCCESS);
 }
 
 // True from the start of a travel until the player has left, including the whole game.

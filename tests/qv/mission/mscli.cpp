@@ -21,6 +21,7 @@ static struct {
     u32 travels, enters, leaves;
     GcTravelTarget target;
     bool hasGame;
+    u32 pingMs;
     u32 lastMessageId;
     bool isMapLoadable = true;
     DnManifestProc manifest;
@@ -53,6 +54,7 @@ bool GcCancel(u32) {
     Post(GC_EVENT_TRAVEL, GcTravelReply{.result = NET_CANCELLED});
     return true;
 }
+void GcGetPingStats(u32 * lastMs, u32 * averageMs) { *lastMs = *averageMs = s_fake.pingMs; }
 u32 GcGetCampaignMask() { return s_fake.campaigns; }
 u32 GcGetMatchCampaignMask() { return s_fake.matchCampaigns; }
 u32 GcGetAccountFeatureCount(u32 feature) { return feature == 5 ? 3 : 0; }
@@ -240,6 +242,22 @@ TEST_F(MissionTest, LostConnectionAllowsReturn) {
     harness.Receive(MissionTravelMsg{.result = NET_RECONNECT_EXPIRED});
     EXPECT_FALSE(MissionCliHasReconnect(account)) << "the game has refused the player";
     harness.Step();
+
+    s_fake.pingMs = 11000;  // the connection is lost, but the client has not given it up yet
+    Reply(0);
+    ReceiveInstance();
+    s_fake.lastMessageId = 0;
+    MissionCliStop();  // the player closes the program, which is loading
+    MissionCliStart();
+    EXPECT_TRUE(MissionCliHasReconnect(account));
+    s_fake.manifest(nullptr, true);
+    s_fake.lastMessageId = 0;
+    MissionCliOnLeave();
+    EXPECT_TRUE(MissionCliHasReconnect(account)) << "the program may be closing";
+    EXPECT_EQ(s_fake.lastMessageId, 0u);
+    harness.Step();
+    EXPECT_FALSE(MissionCliHasReconnect(account)) << "the player has logged out";
+    s_fake.pingMs = 0;
 
     Arrive();
     LoseConnection(NET_CONNECTION_LOST);
