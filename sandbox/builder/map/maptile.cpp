@@ -28,6 +28,25 @@ static f32 TileOpacity(u32 variant, f32 x, f32 y) {
     return SmoothStep(-TRANSITION, TRANSITION, Mix(-TRANSITION, 1 + TRANSITION, coverage[variant]) - tufts);
 }
 
+// Increases the contrast between neighbouring texels. The ground is seen at an angle, so that smaller mip levels are
+// drawn than its width requires.
+static void SharpenLevel(u8 * texels, u32 side) {
+    constexpr i32 STRENGTH_PERCENT = 60, COLOR_CHANNELS = 3;
+    const std::vector<u8> source(texels, texels + usize{side} * side * 4);
+    const auto at = [&](u32 x, u32 y, u32 channel) {
+        return i32{source[(std::min(y, side - 1) * side + std::min(x, side - 1)) * 4 + channel]};
+    };
+    for (u32 i = 0; i < side * side; ++i)
+        for (u32 channel = 0; channel < COLOR_CHANNELS; ++channel) {
+            const u32 x = i % side, y = i / side, left = x ? x - 1 : 0, above = y ? y - 1 : 0;
+            const i32 value = at(x, y, channel), mean = (at(left, y, channel) + at(x + 1, y, channel) +
+                                                         at(x, above, channel) + at(x, y + 1, channel)) /
+                                                        4;
+            texels[i * 4 + channel] =
+                static_cast<u8>(std::clamp(value + (value - mean) * STRENGTH_PERCENT / 100, 0, 255));
+        }
+}
+
 void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 variant)> & painter,
                   const SourceLocation & location) {
     constexpr Coord2u DIMS = {256, 256};
@@ -63,6 +82,7 @@ void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 varian
             MemStore(pixels[level] + 4 * i, mean);
         }
     }
+    for (u32 level = 1; level < LEVELS; ++level) SharpenLevel(pixels[level], DIMS.x >> level);
     constexpr u32 NO_FLAGS = 0;
     GrImageBlt(blocks, IMG_NO_PALETTE, GR_FORMAT_DXT3, pixels, IMG_NO_PALETTE, GR_FORMAT_ARGB8888, DIMS,
                LEVELS, NO_FLAGS);
@@ -72,5 +92,12 @@ void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 varian
         ContentFail(location.file, location.line, "the ground texture cannot be written");
     GrImageFree(pixels);
     GrImageFree(blocks);
-    ContentWrite(fileId, bloated.Data(), bloated.Count(), location);
+    // The converted file begins with the same image, but its mip levels are blurred again. Its trailer begins with the
+    // size of the image.
+    constexpr u32 TRAILER_BYTES = 12;
+    const u32 imageBytes = file.Count(), end = bloated.Count() - TRAILER_BYTES,
+              convertedImageBytes = MemLoad<u32>(bloated.Data() + end);
+    MemStore(bloated.Data() + end, imageBytes);
+    file.AddArray(bloated.Data() + convertedImageBytes, bloated.Count() - convertedImageBytes);
+    ContentWrite(fileId, file.Data(), file.Count(), location);
 }

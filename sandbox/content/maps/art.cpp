@@ -1,10 +1,9 @@
-// Textures of ground and water, fireworks, and helpers for all maps.
+// Types of ground, textures of water, fireworks, and helpers for all maps.
 #include "sandbox/content/maps/art.h"
 #include "engine/map/terrain/terrain.h"
 #include "engine/map/zones/zonedata.h"
 #include "sandbox/builder/image.h"
 #include "sandbox/content/maps/files.h"
-#include "sandbox/content/objects/deck.h"
 #include "sandbox/content/objects/files.h"
 #include <algorithm>
 
@@ -104,96 +103,6 @@ std::function<Color(const Coord3f &)> MakeSkyReflection(const ReflectedSky & sky
 
 namespace {
 
-Color GrassColor(f32 u, f32 v, u32 variant, const Color & dark, const Color & bright, u32 seed) {
-    const f32 blades = MapTileNoise(u, v, variant, 44, 1, seed),
-              tufts = MapTileNoise(u, v, variant, 13, 2, seed + 9);
-    return Mix(dark, bright, Clamp(0.5f + 1.1f * (blades - 0.5f) + 0.5f * (tufts - 0.5f)));
-}
-
-Color PavingColor(f32 u, f32 v, u32 variant) {  // in rows, each stone with its own shade
-    constexpr f32 ROWS = 8, COLUMNS = 6;
-    const f32 bend = 0.08f * MapTileEdgeFade(u, v) * (MapTileNoise(u, v, 0, 6, 2, 5) - 0.5f);
-    const f32 y = (v + bend) * ROWS, row = std::floor(y);
-    const f32 x = u * COLUMNS + (static_cast<i32>(row) % 2 ? 0.5f : 0), column = std::floor(x);
-    const f32 edge = std::min(std::min(x - column, column + 1 - x) * 1.3f, std::min(y - row, row + 1 - y));
-    const u32 stoneColumn = static_cast<u32>(column) % 6, stoneRow = static_cast<u32>(row + 8) % 8;
-    const bool isInner = stoneColumn > 0 && stoneColumn < 5 && stoneRow > 0 && stoneRow < 7;
-    const f32 shade = HashFraction(stoneColumn, stoneRow, isInner ? 3 + variant : 3),
-              grain = MapTileNoise(u, v, variant, 24, 3, 21);
-    const Color stone = Mix({0.44f, 0.42f, 0.39f}, {0.60f, 0.57f, 0.52f}, shade) * (0.72f + 0.5f * grain);
-    return Mix(Color{0.27f, 0.25f, 0.21f}, stone, SmoothStep(0.03f, 0.13f, edge)) *
-           (0.92f + 0.16f * SmoothStep(0.4f, 0.1f, edge));
-}
-
-void WriteTiles() {
-    MapTileWrite(TILE_SAND, [](f32 u, f32 v, u32 variant) {
-        const f32 ripple =
-            std::cos((v * 8 + 0.6f * MapTileEdgeFade(u, v) * MapTileNoise(u, v, 0, 4, 2, 3)) * 6.2832f);
-        return Mix({0.60f, 0.52f, 0.38f}, {0.76f, 0.68f, 0.51f},
-                   Clamp(0.5f + 0.12f * ripple + 0.9f * (MapTileNoise(u, v, variant, 20, 3, 4) - 0.5f)));
-    });
-    MapTileWrite(TILE_PAVING, PavingColor);
-    MapTileWrite(TILE_SANDSTONE, [](f32 u, f32 v, u32 variant) {
-        const Color stone = PavingColor(u, v, variant);
-        return Color{stone.r * 1.28f, stone.g * 1.08f, stone.b * 0.78f, 1};
-    });
-    MapTileWrite(TILE_PLANKS, DeckPlanks);
-    MapTileWrite(TILE_DIRT, [](f32 u, f32 v, u32 variant) {
-        const f32 pebble = SmoothStep(0.70f, 0.80f, MapTileNoise(u, v, variant, 52, 1, 61));
-        const f32 soil = MapTileNoise(u, v, variant, 12, 3, 60);
-        return Mix(Mix({0.36f, 0.30f, 0.21f}, {0.52f, 0.44f, 0.32f}, soil), {0.48f, 0.42f, 0.33f},
-                   pebble * 0.45f);
-    });
-    const auto rock = [](f32 u, f32 v, u32 variant) {
-        const f32 layers =
-            std::cos((v * 8 + 1.6f * MapTileEdgeFade(u, v) * MapTileNoise(u, v, 0, 4, 3, 71)) * 6.2832f);
-        const f32 cracks = SmoothStep(0.0f, 0.16f, std::fabs(MapTileNoise(u, v, variant, 12, 3, 72) - 0.5f));
-        return Mix({0.31f, 0.29f, 0.25f}, {0.49f, 0.46f, 0.39f},
-                   Clamp(0.5f + 0.09f * layers + 0.9f * (MapTileNoise(u, v, variant, 12, 3, 73) - 0.5f))) *
-               (0.82f + 0.18f * cracks);
-    };
-    const auto dryGrass = [](f32 u, f32 v, u32 variant) {
-        return GrassColor(u, v, variant, {0.29f, 0.29f, 0.14f}, {0.52f, 0.50f, 0.27f}, 81);
-    };
-    const auto heath = [](f32 u, f32 v, u32 variant) {  // with some flowers
-        const Color twigs = GrassColor(u, v, variant, {0.26f, 0.23f, 0.15f}, {0.46f, 0.39f, 0.27f}, 131);
-        return Mix(twigs, {0.44f, 0.30f, 0.38f},
-                   0.65f * SmoothStep(0.34f, 0.62f, MapTileNoise(u, v, variant, 48, 1, 132)));
-    };
-    const auto snow = [](f32 u, f32 v, u32 variant) {  // bluish in the hollows
-        const f32 drifts = MapTileNoise(u, v, variant, 11, 3, 111),
-                  crystals = MapTileNoise(u, v, variant, 52, 1, 112);
-        return Mix({0.62f, 0.64f, 0.68f}, {0.76f, 0.76f, 0.74f},
-                   Clamp(0.5f + 0.9f * (drifts - 0.5f) + 0.25f * (crystals - 0.5f)));
-    };
-    // patches of both
-    const auto blend = [](const auto & first, const auto & second, f32 softness, u32 seed) {
-        return [=](f32 u, f32 v, u32 variant) {
-            return Mix(
-                first(u, v, variant), second(u, v, variant),
-                SmoothStep(0.49f - softness, 0.49f + softness, MapTileNoise(u, v, variant, 14, 3, seed)));
-        };
-    };
-    MapTileWrite(TILE_ROCK, rock);
-    MapTileWrite(TILE_SCREE, blend(rock, dryGrass, 0.07f, 121));
-    MapTileWrite(TILE_DRY_GRASS, dryGrass);
-    MapTileWrite(TILE_HEATH, heath);
-    MapTileWrite(TILE_MEADOW, [](f32 u, f32 v, u32 variant) {
-        return GrassColor(u, v, variant, {0.24f, 0.28f, 0.12f}, {0.46f, 0.49f, 0.24f}, 86);
-    });
-    MapTileWrite(TILE_GRASS, [](f32 u, f32 v, u32 variant) {
-        return GrassColor(u, v, variant, {0.19f, 0.25f, 0.10f}, {0.41f, 0.47f, 0.21f}, 91);
-    });
-    MapTileWrite(TILE_THAW, blend(heath, snow, 0.3f, 141));
-    MapTileWrite(TILE_SNOW, snow);
-    MapTileWrite(TILE_ASH, [](f32 u, f32 v, u32 variant) {  // soot with pale flakes
-        const f32 flake = SmoothStep(0.68f, 0.82f, MapTileNoise(u, v, variant, 48, 1, 101));
-        return Mix(
-            Mix({0.15f, 0.135f, 0.12f}, {0.38f, 0.35f, 0.31f}, MapTileNoise(u, v, variant, 11, 4, 102)),
-            {0.44f, 0.41f, 0.37f}, flake * 0.5f);
-    });
-}
-
 void WriteWater() {
     const auto surf = [](f32 u, f32 v) {  // v: from the land to the sea
         const f32 edge = 0.28f + 0.22f * (FractalNoise(u, 0.3f, 6, 3, 41) - 0.5f);
@@ -259,7 +168,7 @@ void WriteFireworks() {
 }  // namespace
 
 void WriteTerrainTextures() {
-    WriteTiles(), WriteSkyTextures(), WriteWater();
+    WriteGroundTiles(), WriteSkyTextures(), WriteWater();
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     WriteFireworks();
     ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);

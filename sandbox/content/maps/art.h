@@ -4,6 +4,7 @@
 #include "sandbox/content/maps/townprops.h"
 
 void WriteTerrainTextures();
+void WriteGroundTiles();
 void WriteSkyTextures();
 // renderImages: called with the finished map, to render its images
 void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages);
