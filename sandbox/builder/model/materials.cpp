@@ -52,31 +52,108 @@ Color WoodColor(const SurfacePoint & point, const Color & color, const Coord3f &
                     (0.72f + 0.35f * Noise(stretchedPosition * 5) + 0.25f * Noise(stretchedPosition * 13)));
 }
 
+static Color MossColor(const Color & stone) { return {0.56f * stone.r, 0.70f * stone.g, 0.42f * stone.b}; }
+
 Color RockColor(const SurfacePoint & point, const Color & color) {
-    const f32 moss = SmoothStep(
-        0.55f, 0.75f, Noise(point.position * 0.05f + Coord3f{7, 0, 0}) * (0.7f - 0.5f * point.normal.z));
-    return Mix(color, Color{0.26f, 0.33f, 0.20f}, moss * 0.65f) *
+    const f32 patches = Noise(point.position * 0.05f + Coord3f{7, 0, 0}) * (0.7f - 0.5f * point.normal.z),
+              moss = SmoothStep(0.55f, 0.75f, patches + 0.25f * (Noise(point.position * 0.6f) - 0.5f));
+    return Mix(color, MossColor(color), moss * 0.8f) *
            (SurfaceLight(point) * (0.66f + 0.68f * Grain(point.position * 0.22f)));
 }
 
+namespace {
+
+struct MasonryStone {
+    f32 edgeDistance;  // from its nearest joint, in units
+    u32 column, row;
+};
+
+// along, up: position on the wall. ringStones: number of stones around a tower, or 0
+MasonryStone FindCoursedStone(f32 along, f32 up, f32 stoneSize, u32 ringStones, bool isTop) {
+    const f32 courseHeight = stoneSize * MASONRY_COURSE_HEIGHT, course = up / courseHeight,
+              row = std::floor(course), position = along / stoneSize + 0.5f * std::fmod(row, 2.0f);
+    const u32 rowIndex = static_cast<u32>(static_cast<i32>(row));
+    const auto toIndex = [=](f32 column) {
+        const i32 index = static_cast<i32>(column), count = static_cast<i32>(ringStones);
+        return static_cast<u32>(ringStones ? (index % count + count) % count : index);
+    };
+    const auto getJoint = [=](f32 column) {  // stones differ in width
+        return column + 0.45f * (HashFraction(rowIndex, toIndex(column), 3) - 0.5f);
+    };
+    f32 column = std::floor(position);
+    if (position < getJoint(column)) --column;
+    if (position >= getJoint(column + 1)) ++column;
+    const f32 across = std::min(position - getJoint(column), getJoint(column + 1) - position) * stoneSize,
+              // The top shows the joints of its course from above.
+        down = isTop ? stoneSize : std::min(course - row, row + 1 - course) * courseHeight,
+              radius = 0.12f * stoneSize;
+    const f32 corner = radius - std::hypot(std::max(radius - across, 0.0f), std::max(radius - down, 0.0f));
+    return {std::min({across, down, corner}), toIndex(column), rowIndex};
+}
+
+MasonryStone FindRubbleStone(f32 along, f32 up, f32 stoneSize) {
+    const f32 x = along / stoneSize, y = up / (stoneSize * 0.72f), column = std::floor(x),
+              row = std::floor(y);
+    MasonryStone nearest = {};
+    f32 minDistance = 9, nextDistance = 9;
+    for (i32 i = 0; i < 9; ++i) {
+        const f32 cellX = column + static_cast<f32>(i % 3 - 1), cellY = row + static_cast<f32>(i / 3 - 1);
+        const u32 columnIndex = static_cast<u32>(static_cast<i32>(cellX)),
+                  rowIndex = static_cast<u32>(static_cast<i32>(cellY));
+        const f32 dx = std::fabs(x - cellX - 0.1f - 0.8f * HashFraction(columnIndex, rowIndex, 5)),
+                  dy = std::fabs(y - cellY - 0.1f - 0.8f * HashFraction(columnIndex, rowIndex, 6));
+        const f32 distance = 0.5f * (dx + dy) + 0.5f * std::hypot(dx, dy);  // between a diamond and a circle
+        if (distance < minDistance) {
+            nextDistance = minDistance, minDistance = distance;
+            nearest.column = columnIndex, nearest.row = rowIndex;
+        } else
+            nextDistance = std::min(nextDistance, distance);
+    }
+    nearest.edgeDistance = (nextDistance - minDistance) * 0.4f * stoneSize;
+    return nearest;
+}
+
+}  // namespace
+
 Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSize, MasonryShape shape) {
     const Coord3f & p = point.position;
-    const f32 rowPosition = (-p.z + 500) / (stoneSize * MASONRY_COURSE_HEIGHT),
-              rowIndex = std::floor(rowPosition);
     const bool isTop = std::fabs(point.normal.z) > 0.8f;
-    const f32 horizontalPosition = shape == ROUND_MASONRY ? std::atan2(p.x, p.y) * std::hypot(p.x, p.y)
-                                   : std::fabs(point.normal.x) > std::fabs(point.normal.y) ? p.y
-                                                                                           : p.x;
-    const f32 columnPosition = horizontalPosition / stoneSize + 0.5f * std::fmod(rowIndex, 2.0f) +
-                               0.2f * HashFraction(static_cast<u32>(rowIndex), 0, 3),
-              columnIndex = std::floor(columnPosition);
-    const f32 jointDistance = std::min(
-        std::min(columnPosition - columnIndex, columnIndex + 1 - columnPosition) * stoneSize,
-        std::min(rowPosition - rowIndex, rowIndex + 1 - rowPosition) * stoneSize * MASONRY_COURSE_HEIGHT);
-    const f32 brightness =
-        HashFraction(static_cast<u32>(rowIndex), static_cast<u32>(static_cast<i32>(columnIndex)), 9);
-    const f32 jointBrightness = isTop ? 1 : SmoothStep(stoneSize * 0.02f, stoneSize * 0.07f, jointDistance);
-    return RockColor(point, color) * ((0.80f + 0.36f * brightness) * (0.50f + 0.50f * jointBrightness));
+    u32 ringStones = 0;
+    f32 along = std::fabs(point.normal.x) > std::fabs(point.normal.y) ? p.y : p.x;
+    if (shape == ROUND_MASONRY) {
+        // Rounded, so that joints stay vertical where the radius changes.
+        constexpr f32 RADIUS_STEP = 15;
+        const f32 radius = std::max(std::round(std::hypot(p.x, p.y) / RADIUS_STEP), 1.0f) * RADIUS_STEP;
+        ringStones = static_cast<u32>(TWO_PI * radius / stoneSize + 0.5f);
+        along = (std::atan2(p.x, p.y) / TWO_PI + 1) * static_cast<f32>(ringStones) * stoneSize;
+    }
+    const auto findStone = [&](f32 up) {
+        return shape == RUBBLE_MASONRY ? FindRubbleStone(along, up, stoneSize)
+                                       : FindCoursedStone(along, up, stoneSize, ringStones, isTop);
+    };
+    const f32 up = (isTop && shape == RUBBLE_MASONRY ? p.y : -p.z) - MASONRY_ORIGIN,
+              jointWidth = std::min(0.06f * stoneSize, 1.2f);
+    // Stones bulge and are rough. Light from above shows both.
+    const auto getHeight = [&](f32 offset) {
+        const Coord3f rough = p * 0.45f - Coord3f{0, 0, 0.45f * offset};
+        return 1.3f * SmoothStep(0, 0.2f * stoneSize, findStone(up + offset).edgeDistance) +
+               0.9f * Noise(rough) + 0.6f * Noise(rough * 2.3f);
+    };
+    constexpr f32 STEP = 0.6f, CONTRAST = 0.3f;
+    const f32 light = isTop ? 1 : std::clamp(1 + CONTRAST * (getHeight(-STEP) - getHeight(STEP)), 0.7f, 1.3f);
+    const MasonryStone stone = findStone(up);
+    const f32 joint = SmoothStep(0.3f * jointWidth, 0.3f * jointWidth + 0.7f, stone.edgeDistance),
+              shade = HashFraction(stone.row, stone.column, 9),
+              warmth = HashFraction(stone.row, stone.column, 10) - 0.5f;
+    const Color tinted = {color.r * (1 + 0.08f * warmth), color.g, color.b * (1 - 0.12f * warmth)};
+    return RockColor(point, tinted) * ((0.80f + 0.36f * shade) * light * (0.52f + 0.48f * joint));
+}
+
+Color DampStoneColor(const SurfacePoint & point, const Color & stone, f32 height) {
+    const f32 reach = 9 + 22 * Noise(point.position * 0.07f) * Noise(point.position * 0.21f),
+              damp = SmoothStep(reach, 0.3f * reach, height),
+              moss = damp * SmoothStep(0.45f, 0.6f, Grain(point.position * 0.17f));
+    return Mix(stone * (1 - 0.32f * damp), MossColor(stone), moss);
 }
 
 Mesh MeshMakeRigid(const SdfModel & model, const MeshBounds & bounds, const RigidMeshParams & params) {

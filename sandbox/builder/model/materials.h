@@ -23,12 +23,15 @@ Color RockColor(const SurfacePoint & point, const Color & color);
 
 enum MasonryShape : u32 {
     STRAIGHT_MASONRY,
-    ROUND_MASONRY,  // the courses run around the z axis
+    ROUND_MASONRY,   // the courses run around the z axis
+    RUBBLE_MASONRY,  // irregular stones without courses
 };
 constexpr f32 MASONRY_COURSE_HEIGHT = 0.55f;  // relative to stoneSize
-// Stones in courses.
+constexpr f32 MASONRY_ORIGIN = -500;          // height of the first course, far below the ground
 Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSize,
                    MasonryShape shape = STRAIGHT_MASONRY);
+// Stone that is damp and mossy at the foot of a wall. height: above the ground
+Color DampStoneColor(const SurfacePoint & point, const Color & stone, f32 height);
 constexpr Color STONE = {0.50f, 0.48f, 0.46f}, SANDSTONE = {0.70f, 0.57f, 0.38f};
 
 // for a mesh that follows a single bone

@@ -377,6 +377,19 @@ void House::Write() const {
     model.Write();
 }
 
+// A wall with larger blocks at its foot and its top, whose joints continue those of the courses between them.
+Color FortificationColor(const SurfacePoint & point, const Color & stone, f32 courseHeight, f32 footHeight,
+                         f32 topHeight, MasonryShape shape = STRAIGHT_MASONRY) {
+    const auto toBlock = [=](f32 height) {
+        return std::floor((height - MASONRY_ORIGIN) / (2 * courseHeight));
+    };
+    const f32 height = -point.position.z, block = toBlock(height);
+    const bool hasBlocks = block <= toBlock(footHeight) || block >= toBlock(topHeight);
+    return DampStoneColor(
+        point, MasonryColor(point, stone, (hasBlocks ? 2 : 1) * courseHeight / MASONRY_COURSE_HEIGHT, shape),
+        height);
+}
+
 void WriteTower(u32 fileId, const Color & stone, Season season = SUMMER) {
     SdfModel tower;
     // Loft sections: position along the axis, half width, depth to the front, depth to the back. The foundation is deep
@@ -404,7 +417,7 @@ void WriteTower(u32 fileId, const Color & stone, Season season = SUMMER) {
         if (slitDistance < 1.8f && std::fabs(std::remainder(height - 100, 56)) < 9 && height > 80 &&
             height < 175)  // arrow slits
             return LayerColors{{0.05f, 0.05f, 0.06f}};
-        return LayerColors{MasonryColor(point, stone, 17, ROUND_MASONRY)};
+        return LayerColors{FortificationColor(point, stone, 9.35f, 6, 180, ROUND_MASONRY)};
     });
     ModelFile model(fileId);
     model.AddTexturedMesh(
@@ -425,23 +438,24 @@ void CutToLength(SdfModel * wall, f32 halfLength) {
 }
 
 void WriteWall(u32 fileId, const Color & stone, Season season = SUMMER) {
+    constexpr f32 PLINTH_HEIGHT = 10.4f;  // up to a joint
     SdfModel wall;
     wall.Add(SdfBox(ZUp(0, 0, 40), {96, 12, 50}, 0.3f));
-    wall.Add(SdfBox(ZUp(0, 0, 2), {96, 15, 12}, 0.6f));
+    wall.Add(SdfBox(ZUp(0, 0, 0), {96, 15, PLINTH_HEIGHT}, 0.6f));
     wall.Add(SdfBox(ZUp(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
         wall.Add(SdfBox(ZUp(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
     CutToLength(&wall, 95);  // segments are placed 190 units apart (PropPlacer::WALL_LENGTH)
-    Mesh mesh = MeshMakeRigid(
-        wall, {{-2, -17, -108}, {98, 17, 11}},
-        {.cellSize = 2.8f,
-         .maxTriangles = 130,
-         .width = 512,
-         .height = 256,
-         .isMirrored = true,
-         .painter = PaintInSeason(season, [=](const SurfacePoint & point) {
-             return LayerColors{MasonryColor(point, stone, WALL_COURSE_HEIGHT / MASONRY_COURSE_HEIGHT)};
-         })});
+    Mesh mesh =
+        MeshMakeRigid(wall, {{-2, -17, -108}, {98, 17, 11}},
+                      {.cellSize = 2.8f,
+                       .maxTriangles = 130,
+                       .width = 512,
+                       .height = 256,
+                       .isMirrored = true,
+                       .painter = PaintInSeason(season, [=](const SurfacePoint & point) {
+                           return LayerColors{FortificationColor(point, stone, WALL_COURSE_HEIGHT, 0, 82)};
+                       })});
     // Adjacent segments continue the wall, so the normals at both ends must match.
     for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(fileId);
@@ -484,8 +498,9 @@ void WriteRuin() {
         ruin.Add(SdfBox(stone, {9, 7, 6}, 1.5f, {0.3f, 0.2f, stone.x}));
     const auto paint = [](const SurfacePoint & point) {
         const f32 lichen = SmoothStep(0.58f, 0.7f, Grain(point.position * 0.06f));
-        return LayerColors{Mix(MasonryColor(point, STONE, 17),
-                               Color{0.55f, 0.54f, 0.42f} * SurfaceLight(point), 0.35f * lichen)};
+        return LayerColors{
+            Mix(DampStoneColor(point, MasonryColor(point, STONE, 15, RUBBLE_MASONRY), -point.position.z),
+                Color{0.55f, 0.54f, 0.42f} * SurfaceLight(point), 0.35f * lichen)};
     };
     ModelFile model(PROP_RUIN);
     model.AddTexturedMesh(
@@ -517,7 +532,7 @@ void WritePlinth() {
                                          .height = 128,
                                          .painter =
                                              [](const SurfacePoint & point) {
-                                                 return LayerColors{MasonryColor(point, STONE, 21)};
+                                                 return LayerColors{MasonryColor(point, STONE, 28)};
                                              }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-HALF_WIDTH, -HALF_WIDTH},
@@ -604,13 +619,13 @@ void WriteQuay(u32 fileId, const Color & stone) {
              std::fabs(point.normal.x) > 0.7f))  // mooring posts
             return LayerColors{WoodColor(point, BEAM * 1.2f, VEC_UP)};
         const f32 weed = SmoothStep(-50, -64, -point.position.z);  // seaweed below the high-water line
-        return LayerColors{Mix(MasonryColor(point, stone, 20),
+        return LayerColors{Mix(MasonryColor(point, stone, 32),
                                Color{0.16f, 0.20f, 0.12f} * SurfaceLight(point), 0.7f * weed)};
     };
     Mesh mesh = MeshMakeRigid(quay, {{-2, -20, -KERB_HEIGHT - 4}, {98, 25, DEPTH + 4}},
                               {.cellSize = 3,
                                .maxTriangles = 70,
-                               .width = 256,
+                               .width = 512,
                                .height = 256,
                                .isMirrored = true,
                                .painter = paint});
@@ -696,19 +711,10 @@ void WriteBridge() {
         const f32 heightAboveDeck = -point.position.z - DeckHeight(point.position.y);
         if (point.normal.z < -0.8f && std::fabs(point.position.x) < RAIL_X - 1 &&
             heightAboveDeck < 3) {  // cobbles
-            const f32 rowPosition = (point.position.y + 400) / 9, rowIndex = std::floor(rowPosition),
-                      column = point.position.x / 11 + 0.5f * std::fmod(rowIndex, 2.0f);
-            const f32 jointDistance =
-                std::min(std::min(rowPosition - rowIndex, rowIndex + 1 - rowPosition) * 9,
-                         std::min(column - std::floor(column), std::floor(column) + 1 - column) * 11);
-            return LayerColors{
-                RockColor(point, STONE * (0.8f + 0.35f * HashFraction(static_cast<u32>(rowIndex),
-                                                                      static_cast<u32>(static_cast<i32>(
-                                                                          std::floor(column))),
-                                                                      2))) *
-                (0.5f + 0.5f * SmoothStep(0.3f, 1.4f, jointDistance))};
+            return LayerColors{MasonryColor(point, STONE, 10, RUBBLE_MASONRY)};
         }
-        return LayerColors{MasonryColor(point, STONE * 0.95f, 14)};
+        if (heightAboveDeck < 0) return LayerColors{MasonryColor(point, STONE * 0.95f, 13, RUBBLE_MASONRY)};
+        return LayerColors{MasonryColor(point, STONE, 22)};
     };
     ModelFile model(PROP_BRIDGE);
     model.AddTexturedMesh(

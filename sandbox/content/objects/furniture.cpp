@@ -91,7 +91,8 @@ void WriteWell() {
                      const f32 height = -point.position.z,
                                radius = std::hypot(point.position.x, point.position.y);
                      if (height < 26 && radius > 19)  // the wall
-                         return LayerColors{MasonryColor(point, STONE, 11, ROUND_MASONRY)};
+                         return LayerColors{
+                             DampStoneColor(point, MasonryColor(point, STONE, 13, ROUND_MASONRY), height)};
                      if (height < 13 && radius < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};  // water
                      if (height > 71)  // the roof
                          return LayerColors{

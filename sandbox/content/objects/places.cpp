@@ -37,14 +37,27 @@ void WriteStair(u32 fileId, const Color & stone) {
                          {SIDE_HALF_WIDTH, 2 * HALF_LENGTH, 30}, 0.5f, {pitch, 0, 0}));
     for (const f32 end : {1.0f, -1.0f}) stair.Intersect(SdfPlane(ZUp(0, end * HALF_LENGTH, 0), {0, end, 0}));
     const Painter paint = [=](const SurfacePoint & point) {
-        if (std::fabs(point.position.x) > STAIR_HALF_WIDTH + 1 || std::fabs(point.normal.x) > 0.7f)
-            return LayerColors{MasonryColor(point, stone, 19)};
-        const f32 slab = std::fabs(
-            std::remainder(point.position.x + 13 * std::floor(point.position.y / STEP_DEPTH), 32.0f));
-        return LayerColors{
-            stone *
-            ((0.85f + 0.35f * Grain(point.position * 0.22f)) * (point.normal.y > 0.5f ? 0.78f : 1.1f) *
-             (0.6f + 0.4f * SmoothStep(0.2f, 1.2f, slab)))};  // no moss where people walk
+        if (std::fabs(point.position.x) > STAIR_HALF_WIDTH + 1 || std::fabs(point.normal.x) > 0.7f) {
+            if (point.normal.z > -0.7f) return LayerColors{MasonryColor(point, stone, 19)};
+            SurfacePoint coping = point;  // slabs in a row along y
+            coping.position.z = 0, coping.normal = VEC_RIGHT;
+            return LayerColors{MasonryColor(coping, stone, 28)};
+        }
+        // Slabs with worn edges, and dirt behind them. No moss where people walk.
+        constexpr f32 SLAB_LENGTH = 32;
+        const Coord3f & p = point.position;
+        const bool isTread = point.normal.y < 0.5f;
+        const f32 distance = HALF_LENGTH + (isTread ? 0.0f : 1.0f) - p.y,
+                  step = std::floor(distance / STEP_DEPTH), edge = isTread ? distance - step * STEP_DEPTH : 0,
+                  slab = p.x / SLAB_LENGTH + 0.4f * step,
+                  joint = std::fabs(std::remainder(slab, 1.0f)) * SLAB_LENGTH,
+                  shade = HashFraction(static_cast<u32>(slab + 0.5f), static_cast<u32>(step), 5),
+                  wear = SmoothStep(3, 0.5f, edge + 3 * Noise(p * 0.3f)),
+                  dirt = SmoothStep(STEP_DEPTH - 4, STEP_DEPTH, edge + 2 * Noise(p * 0.4f));
+        return LayerColors{stone *
+                           ((0.80f + 0.18f * shade + 0.2f * Grain(p * 0.22f) + 0.16f * Noise(p * 1.1f)) *
+                            (isTread ? 1 + 0.16f * wear - 0.3f * dirt : 0.74f) *
+                            (0.55f + 0.45f * SmoothStep(0.2f, 1, joint)))};
     };
     ModelFile model(fileId);
     model.AddTexturedMesh(MeshMakeRigid(stair,
@@ -52,7 +65,7 @@ void WriteStair(u32 fileId, const Color & stone) {
                                          {STAIR_HALF_WIDTH + 2 * SIDE_HALF_WIDTH + 2, HALF_LENGTH + 2, 75}},
                                         {.cellSize = 1.7f,
                                          .maxTriangles = 80,
-                                         .width = 256,
+                                         .width = 512,
                                          .height = 256,
                                          .isMirrored = true,
                                          .painter = paint}),
