@@ -5,7 +5,7 @@
 
 void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    WritePlantModels(), WriteBuildingModels(), WriteFurnitureModels(), WriteStallModels(),
+    WritePlantModels(), WriteBuildingModels(), WriteHouseModels(), WriteFurnitureModels(), WriteStallModels(),
         WriteGadgetModels(), WriteItemModels(), WriteLocationPropModels(), WriteDeckEdgeModel();
 }
 

@@ -4,6 +4,7 @@
 
 void WritePlantModels();
 void WriteBuildingModels();
+void WriteHouseModels();
 void WriteFurnitureModels();
 void WriteStallModels();
 void WriteGadgetModels();
@@ -16,3 +17,4 @@ enum Season : u32 {
     WINTER,  // snow covers everything that faces up
 };
 Painter PaintInSeason(Season season, const Painter & painter);
+constexpr Color BEAM = {0.27f, 0.18f, 0.11f};  // wood of buildings
