@@ -75,34 +75,34 @@ void Hollow::AddHouses() {
     } HOUSES[] = {{PROP_HOUSE_BOARDS, {545, 135}, 258, 1.05f},
                   {PROP_HOUSE, {450, 340}, 233},
                   {PROP_HOUSE_OCHRE, {525, -215}, 292, 1.05f},
-                  {PROP_HOUSE_OCHRE, {-420, 385}, 135, 1.05f},
+                  {PROP_HOUSE_WING, {-420, 385}, 135, 1.05f},
                   {PROP_HOUSE_GREY, {-540, 150}, 102},
-                  {PROP_HOUSE, {-500, -235}, 65, 1.1f},
+                  {PROP_HOUSE_NARROW, {-500, -235}, 65, 1.1f},
                   // The street to the gate bends around them.
                   {PROP_HOUSE_LOW, {212, 505}, 262},
-                  {PROP_HOUSE_GREY, {-265, 590}, 96, 1.05f},
+                  {PROP_HOUSE_NARROW, {-265, 590}, 96, 1.05f},
                   {PROP_HOUSE_OCHRE, {182, 700}, 277},
                   {PROP_HOUSE_LOW, {-430, 800}, 80, 1.1f},
-                  {PROP_HOUSE, {280, 900}, 266, 1.05f},
+                  {PROP_HOUSE_WING, {280, 900}, 266, 1.05f},
                   {PROP_HOUSE_BOARDS, {-190, 985}, 84},
-                  {PROP_HOUSE_LOW, {262, 1095}, 275},
+                  {PROP_HOUSE_NARROW, {262, 1095}, 275},
                   // Along the way to the quay, and on it.
                   {PROP_HOUSE, {-240, -545}, 86, 1.1f},
-                  {PROP_HOUSE_BOARDS, {-250, -805}, 97},
+                  {PROP_HOUSE_WING, {-250, -805}, 97},
                   {PROP_HOUSE_GREY, {262, -640}, 281, 1.08f},
-                  {PROP_HOUSE_LOW, {-330, -1120}, 172},
+                  {PROP_HOUSE_SHED, {-330, -1120}, 172},
                   // Second row.
                   {PROP_HOUSE_GREY, {845, 250}, 150},
                   {PROP_HOUSE, {-800, 330}, 245, 1.1f},
-                  {PROP_HOUSE_LOW, {910, -390}, 40, 1.1f},
+                  {PROP_HOUSE_SHED, {910, -390}, 40, 1.1f},
                   {PROP_HOUSE_OCHRE, {-900, -270}, 340},
                   {PROP_HOUSE, {560, 930}, 195, 1.15f},
-                  {PROP_HOUSE_OCHRE, {-690, 850}, 170},
+                  {PROP_HOUSE_WING, {-690, 850}, 170},
                   {PROP_HOUSE_GREY, {1060, 720}, 165},
                   {PROP_HOUSE_LOW, {-1010, 820}, 215, 1.1f},
                   {PROP_HOUSE, {720, -830}, 350},
                   {PROP_HOUSE_OCHRE, {-660, -900}, 15, 1.1f},
-                  {PROP_HOUSE_LOW, {-1090, -860}, 330}};
+                  {PROP_HOUSE_SHED, {-1090, -860}, 330}};
     for (const auto & [file, position, degrees, scale] : HOUSES) AddProp(file, position, degrees, scale, -2);
     for (u32 i = 0; i < 4; ++i) {
         const f32 index = static_cast<f32>(i);

@@ -66,6 +66,24 @@ enum PropFile : u32 {  // fronts face +y
     PROP_HOUSE_SNOW = 3100620,  // PROP_HOUSE_GREY
     PROP_TOWER_SNOW = 3100630,
     PROP_WALL_SNOW = 3100640,
+    // More southern houses.
+    PROP_HOUSE_ARCADE = 3100700,
+    PROP_HOUSE_STAIR = 3100710,   // with a stair outside
+    PROP_HOUSE_GABLE = 3100720,   // its gable faces the street
+    PROP_HOUSE_LOGGIA = 3100730,  // an open gallery below the roof
+    PROP_HOUSE_TWINS = 3100740,   // two narrow houses
+    PROP_HOUSE_YARD = 3100750,    // a low house with a tower
+    // More northern houses.
+    PROP_HOUSE_WING = 3100760,
+    PROP_HOUSE_NARROW = 3100770,
+    PROP_HOUSE_SHED = 3100780,     // of boards, with a thatched roof
+    PROP_HOUSE_COTTAGE = 3100790,  // of plaster, with a thatched roof
+    // Of dark stone, covered with snow.
+    PROP_HOUSE_FORT = 3100800,
+    PROP_HOUSE_LODGE = 3100810,
+    PROP_WASHING_LINE = 3100820,  // 100 long, along x, 160 above the ground
+    TEXTURE_HOUSE_TRIM = 3100830,
+    TEXTURE_HOUSE_TRIM_GLOW = 3100831,
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};

@@ -1,4 +1,5 @@
 // Monsters, props, gadgets and effects in the engine: sequences and attach points that the game requires, and contact sheets.
+#include "base/rtl/owner.h"
 #include "engine/model/mdlfile.h"
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/effects/files.h"
@@ -149,6 +150,42 @@ TEST_F(ObjectModelTest, RendersProps) {
                 PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD, PROP_COTTON,
                 PROP_RUIN,        PROP_GATEWAY,     PROP_PINE_SNOW,   PROP_ROCK_SNOW, PROP_HOUSE_SNOW,
                 PROP_TOWER_SNOW,  PROP_WALL_SNOW});
+}
+
+// Characters keep a distance from the obstacle's outline, but not more than half their width.
+TEST_F(ObjectModelTest, HousesDoNotProjectIntoPeopleBesideThem) {
+    static constexpr u32 HOUSES[] = {
+        PROP_HOUSE,         PROP_HOUSE_OCHRE,  PROP_HOUSE_GREY,   PROP_HOUSE_LOW,   PROP_HOUSE_BOARDS,
+        PROP_HOUSE_WING,    PROP_HOUSE_NARROW, PROP_HOUSE_SHED,   PROP_HOUSE_SNOW,  PROP_HOUSE_FORT,
+        PROP_HOUSE_COTTAGE, PROP_HOUSE_LODGE,  PROP_HOUSE_GOLD,   PROP_HOUSE_WHITE, PROP_HOUSE_STAIR,
+        PROP_HOUSE_ARCADE,  PROP_HOUSE_GABLE,  PROP_HOUSE_LOGGIA, PROP_HOUSE_TWINS, PROP_HOUSE_YARD};
+    constexpr f32 DOORSTEP_HEIGHT = 6, PERSON_HEIGHT = 73, MIN_DISTANCE = 9;
+    BeginSheet(6, 4);
+    for (const u32 id : HOUSES) {
+        const HModel model = Load(id);
+        DrawCell(model, 330, {-0.3f, 1, -0.35f});
+        HandleClose(model);
+        HandleOwner<HFile> stored(FileOpenId(id, FILE_OPEN_READ));
+        u32 bytes;
+        const void * data = FileLock(stored, &bytes);
+        MdlFile file;
+        ASSERT_EQ(MdlFileRead(bytes, data, &file), nullptr);
+        FileUnlock(stored, data);
+        Coord2f obstacle = {};
+        for (const MdlOutlinePoint & point : file.outline)
+            obstacle = {std::max(obstacle.x, point.position.x), std::max(obstacle.y, point.position.y)};
+        const u8 * vertex = file.vertices.Data();
+        for (const MdlMesh & mesh : file.meshes)
+            for (u32 i = 0; i < mesh.vertexCount; ++i, vertex += GrFvfGetStride(mesh.fvf)) {
+                const Coord3f position = MemLoad<Coord3f>(vertex);
+                if (-position.z < DOORSTEP_HEIGHT || -position.z > PERSON_HEIGHT) continue;
+                EXPECT_LT(std::fabs(position.x), obstacle.x - MIN_DISTANCE)
+                    << id << " at height " << -position.z;
+                EXPECT_LT(std::fabs(position.y), obstacle.y - MIN_DISTANCE)
+                    << id << " at height " << -position.z;
+            }
+    }
+    WriteSheet("models_houses");
 }
 
 // Renders each model in full detail and in a lower level of detail, at a larger size than in the game.
