@@ -51,8 +51,10 @@ extern "C" XRROutputInfo * XRRGetOutputInfo(Display * display, XRRScreenResource
 }
 
 static bool s_refusesNextMode;  // but allows to switch the monitor off
+static u32 s_modeChangeCount;
 extern "C" Status XRRSetCrtcConfig(Display * display, XRRScreenResources * all, RRCrtc crtc, Time time, int x,
                                    int y, RRMode mode, Rotation rotation, RROutput * outputs, int count) {
+    ++s_modeChangeCount;
     if (mode != None && std::exchange(s_refusesNextMode, false)) return RRSetConfigFailed;
     return FindOriginal(XRRSetCrtcConfig, "XRRSetCrtcConfig")(display, all, crtc, time, x, y, mode, rotation,
                                                               outputs, count);
@@ -469,6 +471,32 @@ TEST(Window, RefreshRateLastsWhileFullScreenIsVisible) {
     HostWindowHideFullscreen();
     EXPECT_EQ(screen.GetVideoMode(), desktop) << "a crashed program ends immediately";
     HostWindowDestroy(window);
+}
+
+TEST(Window, DefaultRefreshRateChangesNoMode) {
+    const TestScreen screen;
+    constexpr TestScreen::VideoMode FAST = {1280, 800, 144}, NEW_DESKTOP = {1000, 600, 60};
+    screen.AddVideoMode(FAST);
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(Until([&] { return WindowGetFocus() == window; }));
+    const auto useFullScreen = [&] {
+        HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
+        HostWindowSetRefreshRate(window, 0);
+        HostWindowMinimize(window);
+        HostWindowRestore(window);
+    };
+    useFullScreen();
+    HostWindowSetStyle(window, HOST_WINDOW_FRAMED);
+    useFullScreen();
+    EXPECT_EQ(s_modeChangeCount, 0u);
+    screen.Resize(NEW_DESKTOP.width, NEW_DESKTOP.height);
+    EXPECT_TRUE(Until([&] { return HostMonitorFromWindow(window).rect == HostRect{0, 0, 1000, 600}; }));
+    s_modeChangeCount = 0;
+    useFullScreen();
+    HostWindowHideFullscreen();
+    HostWindowDestroy(window);
+    EXPECT_EQ(s_modeChangeCount, 0u);
+    EXPECT_EQ(screen.GetVideoMode(), NEW_DESKTOP);
 }
 
 // SDL would restore the previous mode, or leave the monitor switched off.
