@@ -75,7 +75,7 @@ struct Spring3 {
 // Two layers of clouds that move in opposite directions, on a cylinder far behind the model.
 class Background {
 public:
-    void CreateModel();
+    void CreateModel(bool fades);
     bool IsCreated() const { return m_model; }
     void SetColor(u32 color, DollTransition transition);
     void SetAlpha(f32 alpha) { m_alpha = alpha; }
@@ -88,19 +88,26 @@ private:
     f32 m_scroll = 0;
 };
 
-void Background::CreateModel() {
+void Background::CreateModel(bool fades) {
     constexpr u32 TEXTURE_FILES[] = {122669, 122670};
-    constexpr GrTexOp OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_MODULATE_2X};
-    constexpr u32 FLAGS[] = {GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR,
-                             GR_TEXFLAG_TRANSFORM};
-    constexpr i32 TRANSFORMS[] = {0, 1};
     constexpr f32 RADIUS = 184.36874f, HALF_HEIGHT = 131.26253f;
     constexpr u32 SEGMENTS = 32;
     HandleOwner<HGrTexture> textures[2];
     for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(FilePath(TEXTURE_FILES[i]));
-    const HGrTexture textureHandles[] = {textures[0], textures[1]};
-    const HandleOwner<HGrMaterial> material = GrMaterialCreate(
-        ArrayLength(OPS), textureHandles, OPS, FLAGS, GR_SAME_TEX_COORDS, TRANSFORMS,
+    const GrMaterialStage stages[] = {
+        {.texArg = GR_STAGE_TEXTURE_COLOR | GR_STAGE_CONSTANT_COLOR_2 | GR_STAGE_CONSTANT_ALPHA,
+         .texture = textures[0],
+         .texColorOp = GR_TEXOP_MODULATE,
+         .texAlphaOp = GR_TEXOP_LOAD,
+         .texFlags = GR_TEXFLAG_TRANSFORM},
+        {.texArg = GR_STAGE_TEXTURE_COLOR,
+         .texture = textures[1],
+         .texColorOp = GR_TEXOP_MODULATE_2X,
+         .texAlphaOp = GR_TEXOP_KEEP,
+         .texFlags = GR_TEXFLAG_TRANSFORM,
+         .texTransform = 1}};
+    const HandleOwner<HGrMaterial> material = GrMaterialCreateStages(
+        stages, fades ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_LOAD,
         GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT);
     m_model = GrBuildCylinder({0, 0}, RADIUS, HALF_HEIGHT, -HALF_HEIGHT, SEGMENTS, material);
 }
@@ -251,7 +258,7 @@ void CDoll::OnCreate(FrameParam) {
     m_lightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     for (auto & light : m_lights) light = GrLightCreateInZone(m_lightZone, GR_LIGHT_DIRECTIONAL, 0, 0);
     SetCamera(DOLL_TURNS, DOLL_VIEW_BODY);
-    if (HasStyle(DOLL_STYLE_BACKGROUND)) m_background.CreateModel();
+    if (HasStyle(DOLL_STYLE_BACKGROUND)) m_background.CreateModel(HasStyle(DOLL_STYLE_FADING_BACKGROUND));
     m_cameraTarget.value = m_cameraTarget.target = GetBodyCenter();
     Handle<FrameMsgMouseDrag>(&CDoll::OnDrag);
     Handle<FrameMsgMouseWheel>(&CDoll::OnWheel);

@@ -6,9 +6,9 @@
 #include "engine/frame/frame.h"
 #include "qv/composite/cps.h"
 
-constexpr u32 DOLL_STYLE_BACKGROUND = 0x1000;   // animated clouds behind the model
-constexpr u32 DOLL_STYLE_SAME_HEIGHT = 0x4000;  // scales every model to the same height
-constexpr u32 DOLL_STYLE_RICH_BACKGROUND = 0x8000;
+constexpr u32 DOLL_STYLE_BACKGROUND = 0x1000;         // animated clouds behind the model
+constexpr u32 DOLL_STYLE_SAME_HEIGHT = 0x4000;        // scales every model to the same height
+constexpr u32 DOLL_STYLE_FADING_BACKGROUND = 0x8000;  // GmDollSetAlpha also fades the background
 constexpr u32 DOLL_STYLE_NO_ITEMS = 0x20000;
 
 constexpr u32 DOLL_SLOTS = 9;

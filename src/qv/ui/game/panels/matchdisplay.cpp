@@ -89,7 +89,8 @@ void CMatchCard::OnCreate(FrameParam param) {
 void CMatchCard::CreateEmblem(u32 party) {
     const u32 teamColor = MissionCliGetPartyTeamColor(party);
     const FrameId emblem =
-        FrameCreate(Id(), DOLL_STYLE_BACKGROUND | DOLL_STYLE_SAME_HEIGHT, CHILD_EMBLEM, GmDollProc);
+        FrameCreate(Id(), DOLL_STYLE_BACKGROUND | DOLL_STYLE_FADING_BACKGROUND | DOLL_STYLE_SAME_HEIGHT,
+                    CHILD_EMBLEM, GmDollProc);
     FrameSubclass(emblem, UiCtlPanelSkinProc, UI_PANEL_RIM);
     FrameIgnoreMouse(emblem);
     GmDollSetHiddenParts(emblem, ~(1u << CPS_PART_CAPE));

@@ -122,7 +122,7 @@ CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
     const HandleOwner<HComposite> hero =
         CpsCreateMonsterById(NO_AGENT, AcctCliGetHeroClass(unlock.id), {}, nullptr, nullptr);
     const FrameId doll =
-        FrameCreate(Id(), DOLL_STYLE_BACKGROUND | DOLL_STYLE_SAME_HEIGHT | DOLL_STYLE_RICH_BACKGROUND,
+        FrameCreate(Id(), DOLL_STYLE_BACKGROUND | DOLL_STYLE_SAME_HEIGHT | DOLL_STYLE_FADING_BACKGROUND,
                     CHILD_ICON, GmDollProc);
     FrameSubclass(doll, UiCtlPanelSkinProc, UI_PANEL_RIM);
     GmDollSetComposite(doll, hero);

@@ -119,7 +119,7 @@ void CSpeech::CreatePortrait() {
     const HandleOwner<HModel> model(modelCopy);
     const HandleOwner<HComposite> composite(compositeCopy);
     if (!composite) return;
-    const FrameId portrait = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_PORTRAIT, GmDollProc);
+    const FrameId portrait = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PORTRAIT, GmDollProc);
     FrameSubclass(portrait, UiCtlPanelSkinProc, UI_PANEL_RIM);
     GmDollSetCamera(portrait, DOLL_FIXED, DOLL_VIEW_BODY);
     FrameIgnoreMouse(portrait);

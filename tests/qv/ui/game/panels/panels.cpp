@@ -132,6 +132,9 @@ TEST(GamePanels, MatchIntroducesTeamsAndEndsWithVictory) {
     ASSERT_GT(side, 0u);
     EXPECT_TRUE(isBlue(emblem[row + side / 8])) << "the team's colour, beside the cape";
     EXPECT_FALSE(isBlue(emblem[row + side / 2])) << "the orange tower on the cape";
+    FrameSetOpacity(card, 0);
+    player.Wait(100);
+    EXPECT_FALSE(isBlue(player.TakeScreenshot("match_faded", FrameGetChild(card, EMBLEM))[row + side / 8]));
     player.Wait(12000);
     EXPECT_FALSE(FrameGetChild(view, GM_CHILD_MATCH));
     constexpr u32 LOGOUT_KEY = 0x2B;
