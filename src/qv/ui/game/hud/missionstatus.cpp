@@ -293,9 +293,13 @@ void CMissionStatus::RefreshLeaderPanel() {
 
 Coord2f CMissionStatus::CalcPanelsSize(bool isRow) const {
     Coord2f panelsSize = {0, 0};
+    u32 panelCount = 0;
+    f32 maxWidth = 0;
     for (const u32 code : PANELS_TOP_TO_BOTTOM) {
         if (!Child(code)) continue;
         const Coord2f size = FrameCalcSize(Child(code));
+        ++panelCount;
+        maxWidth = std::max(maxWidth, size.x);
         if (isRow)
             panelsSize = {panelsSize.x + size.x + (panelsSize.x > 0 ? GAP : 0),
                           std::max(panelsSize.y, size.y)};
@@ -303,6 +307,7 @@ Coord2f CMissionStatus::CalcPanelsSize(bool isRow) const {
             panelsSize = {std::max(panelsSize.x, size.x),
                           panelsSize.y + size.y + (panelsSize.y > 0 ? GAP : 0)};
     }
+    if (isRow && panelCount == 2) panelsSize.x = 2 * maxWidth + GAP;  // both sides of the centre
     return panelsSize;
 }
 

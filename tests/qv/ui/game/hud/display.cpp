@@ -45,6 +45,8 @@ TEST(Hud, ShowsLevelUpTimersHintsAndCinematic) {
     const f32 centre = waitPanel.parentSize.x / 2;
     EXPECT_NEAR(waitPanel.position.x + waitPanel.size.x, centre - 5, 1) << "two panels flank the centre";
     EXPECT_NEAR(clockPanel.position.x, centre + 5, 1);
+    EXPECT_GE(waitPanel.position.x, 0) << "cut off at the left edge of the screen";
+    EXPECT_LE(clockPanel.position.x + clockPanel.size.x, clockPanel.parentSize.x);
     TopicHarness::Receive(
         StatusProgressRemovedMsg{.entry = 1});  // followed by a new one with the same number
     StatusProgressMsg secondProgress = {.entry = 1, .fraction = 0.5f};
