@@ -1,5 +1,6 @@
 #include "host/system/terminationsignal.h"
 #include "host/system/thread.h"
+#include "host/window/window.h"
 #include <csignal>
 #include <thread>
 #include <unistd.h>
@@ -38,6 +39,7 @@ void HostWatchTerminationSignals(void (*onRequest)()) {
         HostSleep(GRACE_PERIOD_MS);
         DiscardPending(signals);     // repeated signals of the same request
         sigwait(&signals, &signal);  // a second request ends the process immediately
+        HostWindowHideFullscreen();  // restores the monitor's refresh rate
         _exit(1);
     }).detach();
 }
