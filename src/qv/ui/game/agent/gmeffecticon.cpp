@@ -286,15 +286,19 @@ protected:
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 MIN_HEADER_SIZE = 44;
+        constexpr i32 DEPTH_ABOVE_NEIGHBOURS = 1 << 20;
         CEffectIcon::OnSize(msg);
         const FrameId text = Child(CHILD_TEXT);
         const bool isLarge = msg.size.x >= MIN_HEADER_SIZE && !FrameTestStyles(Id(), GM_EFFECT_ICON_COMPACT);
         FrameSetTextStyle(text, isLarge ? CONST_STYLE_HEADER_2 : CONST_STYLE_BODY);
-        // The smallest icons are narrower than their text. It begins left of them, because the next icon would cover its
-        // end.
+        // The smallest icons are narrower than their text, which then covers the neighbours. It begins left of the icon,
+        // unless that is outside of the window.
         const f32 width = std::max(msg.size.x, FrameCalcSize(text).x);
-        FrameSetRect(text, {msg.size.x - width, 0}, {width, msg.size.y});
+        if (width > msg.size.x) FrameSetDepth(Id(), DEPTH_ABOVE_NEIGHBOURS);
+        FrameSetRect(text, {std::max(msg.size.x - width, -FrameGetGeometry(Id()).position.x), 0},
+                     {width, msg.size.y});
     }
+    void OnMoved(const FrameMsgMoved &) override { FrameInvalidateLayout(Id()); }
     bool IsOwnAgent() const { return m_effect.agent == CharCliAgentGetControlled(); }
 };
 

@@ -279,6 +279,23 @@ TEST_F(EffectsTest, SmallIconsShowCompleteNumbers) {
         }
 }
 
+// At the left edge of the screen, the first characters would be cut off.
+TEST_F(EffectsTest, NumberOfFirstSmallIconBeginsInsideWindow) {
+    constexpr u32 CHILD_TEXT = 2;
+    constexpr f32 ICON_SIZE = 24;
+    const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
+    FrameSetRect(window, {4, 500}, {4 * ICON_SIZE, ICON_SIZE});
+    FrameSend(window, GmSetAgent{5});
+    TopicHarness::Receive(BuffMoraleMsg{.agent = 5, .percent = 85});
+    for (const u32 skill : {6u, 8u, 31u})
+        TopicHarness::Receive(BuffMsg{.agent = 5, .skill = skill, .buff = skill});
+    m_harness.Advance(1000);
+    const FrameId text = FrameGetChild(FrameGetChildren(window)[0], CHILD_TEXT);
+    EXPECT_GT(FrameGetGeometry(text).size.x, ICON_SIZE);
+    EXPECT_GE(FrameMapPoint(text, {0, 0}, window).x, 0);
+    m_harness.TakeScreenshot("effects-small");
+}
+
 TEST_F(EffectsTest, AllDisplaysRenderTogether) {
     s_health = {0.62f, 480, 0.01f, 1, CHAR_STATUS_POISONED | CHAR_STATUS_VOW | CHAR_STATUS_BANE};
     s_target = 5;
