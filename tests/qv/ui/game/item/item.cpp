@@ -127,6 +127,7 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
     player.WaitUntil([] { return !TradeCliIsBusy(); });
     EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
     EXPECT_TRUE(player.CanSee("This offer has changed"));
+    player.TakeScreenshot("trade_warning");
     player.Hover("CartPartner");  // below the warning, which fades
     player.WaitUntil([&] { return FrameGetOpacity(player.Find("TxtWarnModified")) < 0.5f; });
     player.WaitUntil([&] { return FrameIsEnabled(player.Find("Accept")); });
