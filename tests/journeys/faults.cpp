@@ -101,10 +101,21 @@ TEST_F(TownFaultTest, ReconnectRestoresProgress) {
     session.RunSteps({&PlaySession::AcceptQuest, &PlaySession::BuyItem, &PlaySession::SaveSkillTemplate,
                       &PlaySession::ChangeOptions});
     SavedProgress progress = SavedProgress::Capture();
+    // Journeys that were requested during the interruption: one fails, one could begin later.
+    constexpr u32 REPLY_DELAY_MS = 8000;
+    player.Servers().Run([&] {
+        player.Servers().Fail(
+            {.messageId = TravelRequest::ID, .kind = PeerFault::DELAY, .value = REPLY_DELAY_MS});
+    });
+    FrameBroadcast(TravelToDistrict{WILDS, 0, 0, 0});
+    player.Wait(500);
     DisconnectNow(MSG_PROTOCOL_GAME);
     player.WaitForFrame("Yes");
+    FrameBroadcast(TravelFailed{NET_DESTINATION_UNAVAILABLE});
     player.TakeScreenshot("fault_reconnect");
     Reconnect();
+    player.Wait(REPLY_DELAY_MS);
+    EXPECT_EQ(MissionCliGetMapId(), TOWN);
     EXPECT_EQ(SavedProgress::Capture(), progress);
 
     // The server completes the purchase, but the connection is lost before its reply.

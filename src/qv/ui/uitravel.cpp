@@ -123,7 +123,8 @@ void UiTravelFrame::OnTravelFailed(const TravelFailed & failed) {
     constexpr TextId TEXT_NO_ACCESS{1260};
     if (IsLeaving()) return;  // the game frame continues when the connection has ended
     EndTransition();
-    if (failed.code == NET_SUCCESS) return;
+    // While the player is asked whether to reconnect, the answer is to an older request.
+    if (failed.code == NET_SUCCESS || LiveChild(CHILD_RECONNECT)) return;
     const bool isInWorld = LiveChild(CHILD_VIEW);
     if (!isInWorld && (failed.code == NET_NO_CONNECTION || failed.code == NET_GAME_SERVER_TIMEOUT) &&
         MissionCliHasReconnect(MissionCliGetAccountKey()))
