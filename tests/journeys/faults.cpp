@@ -152,7 +152,7 @@ TEST_F(TownFaultTest, ReconnectRestoresProgress) {
     });
     DisconnectNow(MSG_PROTOCOL_GAME);
     player.Click("Yes");
-    CloseNotice("You were logged out because you were inactive");
+    CloseNotice("You can no longer reconnect: the location that you were in has closed.");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
 }
 

@@ -25,7 +25,6 @@ enum NetResult : u32 {
     NET_TRAVEL_NOT_ALLOWED = 33,  // the player has no access to the destination
     NET_WRONG_CODE = 42,          // wrong security code or matrix card answer
     NET_SUSPENDED = 45,
-    NET_RECONNECT_EXPIRED = 47,      // the server has given up the player's place in the game
     NET_PASSWORD_RESET_ON_WEB = 84,  // the password can only be reset on a web page
     NET_NO_GUILD_HALL = 95,          // the guild has no guild hall
     NET_ACCOUNT_IN_USE = 104,        // the account is logged in elsewhere: the player may end that session
@@ -34,6 +33,7 @@ enum NetResult : u32 {
     NET_RENAME_REQUIRED = 107,       // the character must be renamed before it can be played
     NET_NO_CAMPAIGN = 116,           // the account does not own this campaign; opens the account page
     NET_TEXT_REFUSED = 138,          // the chat text has characters that other players cannot read
+    NET_RECONNECT_EXPIRED = 186,     // the server has given up the player's place in the game
     NET_GAME_SERVER_TIMEOUT = 187,   // the destination's game server does not respond; the player may retry
     NET_WRONG_SECURITY_CHARACTER = 247,  // wrong name of the security character
     NET_NO_SERVER_KEY = 248,             // this client has no server key, so it trusts no server
