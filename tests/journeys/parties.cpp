@@ -109,19 +109,26 @@ static void RejoinParty(Player & player) {
     player.Wait(600);
     player.Click("Accept");
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
-    player.Click("Yes");  // reconnects to the town, which the party has left
-    WaitForMap(player, OUTPOST);
+    // Reconnects to the town, which the party has left. Two attempts fail.
+    for (u32 attempt = 0; attempt < 3; ++attempt) player.Click("Yes");
+    WaitForMap(player, MAP_BREAKWATER);
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
 }
 
-TEST(Party, MemberFollowsAfterLostConnection) {
+TEST(Party, MemberFollowsToMissionWhenNetworkIsBack) {
     SecondPlayer second(RejoinParty);
     Player player({.secondPlayer = &second});
     InvitePlayer(player);
     Peer & servers = player.Servers();
     servers.Run([&] { FindClient(servers, u"Ilsa Wend", TOWN)->blockedUntilMs = ~u64{0}; });
-    TravelTo(player, OUTPOST);
-    servers.Run([&] { FindClient(servers, u"Ilsa Wend", TOWN)->Reset(); });  // messages on their way are lost
+    TravelTo(player, MAP_BREAKWATER);
+    servers.Run([&] {
+        FindClient(servers, u"Ilsa Wend", TOWN)->Reset();  // messages on their way are lost
+        // The second attempt fails when the mission has let the player in.
+        for (const PeerFault::Kind kind :
+             {PeerFault::DISCONNECT, PeerFault::DELAY, PeerFault::DISCONNECT_AFTER})
+            servers.Fail({.messageId = GameEnterRequest::ID, .kind = kind});
+    });
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     second.WaitForExit(player);
 }
