@@ -151,9 +151,10 @@ static LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & po
     const f32 shadedLight = (0.68f + 0.40f * softLight) * relief * (0.72f + 0.28f * point.ambientOcclusion) *
                             Mix(1, std::max(point.detailLight, 0.8f), 0.4f) * (1 - 0.13f * point.normal.z);
     // Shadows on the jaw of a woman would look like stubble.
-    const f32 light =
-        Mix(shadedLight, 1,
-            sex == MALE || p.y < 0 ? 0 : 0.45f * SmoothStep(2.4f, 1, p.z) * SmoothStep(-0.8f, 0, p.z));
+    const f32 light = Mix(shadedLight, 1,
+                          sex == MALE ? 0
+                                      : 0.45f * SmoothStep(0, 1.5f, p.y) * SmoothStep(2.4f, 1, p.z) *
+                                            SmoothStep(-0.8f, 0, p.z));
     const f32 roughness = sex == MALE ? 1 : 0.6f;
     const f32 grain = 0.03f * (Noise(p * 0.9f) - 0.5f) + 0.03f * (Noise(p * 3.1f) - 0.5f) +
                       0.06f * (Noise(p * 9) - 0.5f);  // blotches and pores
