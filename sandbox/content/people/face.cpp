@@ -225,12 +225,12 @@ static LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & po
                                 0.35f * SmoothStep(0.5f, 1, std::fabs(cornerFraction))) *
                             ball;
                 eye = Mix(eye,
-                          face.iris * (0.55f + 0.9f * SmoothStep(0.1f, 0.3f, radius) *
-                                                   SmoothStep(0.2f, -0.25f, fromEyeZ)),
+                          face.iris * (0.5f + 0.6f * SmoothStep(0.1f, 0.3f, radius) *
+                                                  SmoothStep(0.2f, -0.25f, fromEyeZ)),
                           SmoothStep(0.35f, 0.30f, radius));
                 eye = Mix(eye, {0.10f, 0.10f, 0.12f},
                           SmoothStep(0.05f, 0.02f, std::fabs(radius - 0.32f)) * 0.7f);
-                eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.17f, 0.13f, radius));
+                eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.21f, 0.17f, radius));
                 eye = Mix(eye, {1, 1, 1},
                           SmoothStep(0.08f, 0.04f, std::hypot(fromEyeX - 0.04f, fromEyeZ - 0.17f)));
                 blend(eye, eyeWeight);
