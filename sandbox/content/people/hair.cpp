@@ -300,10 +300,9 @@ Mesh Hair::Make() {
             m_cut == CROP ? Mix(0.72f, 1, SmoothStep(4.5f, 7.5f, m_head.Height(point.position))) : 1;
         const f32 light = (0.46f + 0.5f * SmoothStep(0.25f, 0.75f, streak) + 0.4f * ring * (0.2f + streak)) *
                           (0.55f + 0.45f * point.ambientOcclusion) * Mix(1, point.detailLight, relief) *
-                          (0.64f + 0.6f * RingletBrightness(point.position)) *
-                          (1 - 0.5f * PartingWeight(point.position)) * sides *
+                          (0.64f + 0.6f * RingletBrightness(point.position)) * sides *
                           Mix(0.72f, 1, SmoothStep(-0.2f, 1.6f, DistanceFromEdge(point.position)));
-        Color color = HairColor(light);
+        Color color = HairColor(Mix(light, 0.45f, PartingWeight(point.position)));
         const f32 jaggedness =
             0.4f * StrandNoise(point.position, 6.1f) + 0.6f * StrandNoise(point.position, 17.3f) - 0.5f;
         bool hasHair = DistanceFromEdge(point.position) > EdgeRaggedness(point.position) * jaggedness;
