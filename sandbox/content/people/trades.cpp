@@ -642,7 +642,7 @@ void MakeTrousers(const Wearer & wearer, Garment * garment) {  // wide and strip
         garment->boneModel.AddBoneInfluence(SdfRoundCone(joints[thigh + 1], joints[thigh + 2], 3.4f, 3),
                                             static_cast<u8>(thigh + 1));
     }
-    garment->model.Add(MakeLegsBelowSkirt(wearer, hip, 0.5f, 0.5f, garment), 0.5f);
+    garment->model.Add(MakeLegsBelowSkirt(wearer, hip, 0.15f, 0.5f, garment), 0.5f);
     const Coord3f thigh = joints[BONE_THIGH_R] + ZUp(0.6f, 0, -2),
                   knee = joints[BONE_SHIN_R] + ZUp(1.2f, 0.2f, 0),
                   low = Mix(joints[BONE_SHIN_R], joints[BONE_FOOT_R], 0.55f) + ZUp(1.0f, 0, 0);
