@@ -16,7 +16,7 @@ static const struct {
     {PROP_HOUSE, {84, 60}, 188},        {PROP_HOUSE_OCHRE, {72, 60}, 200},
     {PROP_HOUSE_GREY, {84, 60}, 240},   {PROP_TOWER, {46, 46}, 205},
     {PROP_WALL, {96, 14}, 92},          {PROP_STALL, {54, 34}, 84},
-    {PROP_WELL, {30, 26}, 70},          {PROP_CRATE, {16, 16}, 30},
+    {PROP_WELL, {28, 28}, 42},          {PROP_CRATE, {16, 16}, 30},
     {PROP_BARREL, {12, 12}, 32},        {PROP_LANTERN, {6.1f, 6.1f}, 84},
     {PROP_BANNER, {16, 6.1f}, 84},      {PROP_SIGNPOST, {6.1f, 6.1f}, 84},
     {PROP_FENCE, {48, 6.1f}, 26},       {PROP_ROCK, {36, 28}, 30},

@@ -64,24 +64,21 @@ void WriteFence() {
     model.Write();
 }
 
-void WriteWell() {
+void WriteWell() {  // without a roof, which would hide much of the square from the camera
     SdfModel well;
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     well.Add(SdfLoft(ZUp(0, 0, -6), ZUp(0, 0, 25), VEC_FRONT,
                      {{0, 28, 28, 28}, {26, 26, 26, 26}, {27, 28, 28, 28}, {31, 28, 28, 28}}, 0.001f));
     well.Subtract(SdfInfiniteCylinder({}, VEC_UP, 20));
     well.Add(SdfBox(ZUp(0, 0, 4), {20, 20, 6}, 1));
-    for (const f32 side : {1.0f, -1.0f}) {
-        well.Add(SdfBox(ZUp(side * 24, 0, 48), {2.4f, 2.4f, 32}, 0.4f));
-        well.Add(SdfBox(ZUp(0, side * 13, 84), {33, 17, 1.7f}, 0.4f, {side * 0.62f, 0, 0}));
-    }
+    for (const f32 side : {1.0f, -1.0f}) well.Add(SdfBox(ZUp(side * 24, 0, 42), {2.4f, 2.4f, 26}, 0.4f));
     well.Add(SdfRoundCone(ZUp(-24, 0, 62), ZUp(24, 0, 62), 3, 3));
     well.Add(SdfRoundCone(ZUp(0, 0, 60), ZUp(0, 0, 40), 1.4f, 1.4f));  // rope
     well.Add(SdfLoft(ZUp(0, 0, 30), ZUp(0, 0, 41), VEC_FRONT, {{0, 5, 5, 5}, {11, 6.2f, 6.2f, 6.2f}}, 0.05f));
     ModelFile model(PROP_WELL);
     model.AddTexturedMesh(
         MeshMakeRigid(
-            well, {{-35, -31, -98}, {35, 31, 7}},
+            well, {{-31, -31, -70}, {31, 31, 7}},
             {.cellSize = 1.8f,
              .maxTriangles = 560,
              .width = 256,
@@ -94,12 +91,6 @@ void WriteWell() {
                          return LayerColors{
                              DampStoneColor(point, MasonryColor(point, STONE, 13, ROUND_MASONRY), height)};
                      if (height < 13 && radius < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};  // water
-                     if (height > 71)  // the roof
-                         return LayerColors{
-                             WoodColor(point, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
-                             (0.6f +
-                              0.4f * SmoothStep(0.2f, 0.7f,
-                                                std::fabs(std::fmod(point.position.x + 100, 5.6f) - 2.8f)))};
                      if (radius < 2.4f && height > 41 && height < 59)  // the rope
                          return LayerColors{ClothColor(point, {0.62f, 0.54f, 0.38f})};
                      if (radius < 7.5f && height < 42)  // the bucket
@@ -110,7 +101,7 @@ void WriteWell() {
                  }}),
         FINISH_PLAIN);
     model.AddRoundObstacle(31, 8);
-    model.AddSilhouette(32, 92);
+    model.AddSilhouette(28, 68);
     model.AddCollisionPillar({}, 26, 25);
     model.Write();
 }
