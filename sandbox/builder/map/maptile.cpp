@@ -51,7 +51,8 @@ void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 varian
                   const SourceLocation & location) {
     constexpr Coord2u DIMS = {256, 256};
     constexpr u32 ALL_LEVELS = 0, LEVELS = 9, HALF = 128;
-    constexpr f32 BORDER = 8, VARIANT_SIDE = 112;
+    // The terrain shows a variant from the centre of its first texel inside of the border to that of the last one.
+    constexpr f32 BORDER = 8.5f, VARIANT_SIDE = 111;
     ImgBits pixels = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, ALL_LEVELS);
     ImgBits blocks = GrImageAlloc(GR_FORMAT_DXT3, DIMS, ALL_LEVELS);
     for (u32 y = 0; y < DIMS.y; ++y)

@@ -52,13 +52,16 @@ Color WoodColor(const SurfacePoint & point, const Color & color, const Coord3f &
                     (0.72f + 0.35f * Noise(stretchedPosition * 5) + 0.25f * Noise(stretchedPosition * 13)));
 }
 
+static Color BareRockColor(const SurfacePoint & point, const Color & color) {
+    return color * (SurfaceLight(point) * (0.66f + 0.68f * Grain(point.position * 0.22f)));
+}
+
 static Color MossColor(const Color & stone) { return {0.56f * stone.r, 0.70f * stone.g, 0.42f * stone.b}; }
 
 Color RockColor(const SurfacePoint & point, const Color & color) {
     const f32 patches = Noise(point.position * 0.05f + Coord3f{7, 0, 0}) * (0.7f - 0.5f * point.normal.z),
               moss = SmoothStep(0.55f, 0.75f, patches + 0.25f * (Noise(point.position * 0.6f) - 0.5f));
-    return Mix(color, MossColor(color), moss * 0.8f) *
-           (SurfaceLight(point) * (0.66f + 0.68f * Grain(point.position * 0.22f)));
+    return BareRockColor(point, Mix(color, MossColor(color), moss * 0.7f));
 }
 
 namespace {
@@ -71,21 +74,21 @@ struct MasonryStone {
 // along, up: position on the wall. ringStones: number of stones around a tower, or 0
 MasonryStone FindCoursedStone(f32 along, f32 up, f32 stoneSize, u32 ringStones, bool isTop) {
     const f32 courseHeight = stoneSize * MASONRY_COURSE_HEIGHT, course = up / courseHeight,
-              row = std::floor(course), position = along / stoneSize + 0.5f * std::fmod(row, 2.0f);
+              row = std::floor(course), position = along / stoneSize + 0.3f + 0.5f * std::fmod(row, 2.0f);
     const u32 rowIndex = static_cast<u32>(static_cast<i32>(row));
     const auto toIndex = [=](f32 column) {
         const i32 index = static_cast<i32>(column), count = static_cast<i32>(ringStones);
         return static_cast<u32>(ringStones ? (index % count + count) % count : index);
     };
     const auto getJoint = [=](f32 column) {  // stones differ in width
-        return column + 0.45f * (HashFraction(rowIndex, toIndex(column), 3) - 0.5f);
+        return column + 0.36f * (HashFraction(rowIndex, toIndex(column), 3) - 0.5f);
     };
     f32 column = std::floor(position);
     if (position < getJoint(column)) --column;
     if (position >= getJoint(column + 1)) ++column;
+    // The top of a wall shows only the joints between the stones of its last course.
     const f32 across = std::min(position - getJoint(column), getJoint(column + 1) - position) * stoneSize,
-              // The top shows the joints of its course from above.
-        down = isTop ? stoneSize : std::min(course - row, row + 1 - course) * courseHeight,
+              down = isTop ? stoneSize : std::min(course - row, row + 1 - course) * courseHeight,
               radius = 0.12f * stoneSize;
     const f32 corner = radius - std::hypot(std::max(radius - across, 0.0f), std::max(radius - down, 0.0f));
     return {std::min({across, down, corner}), toIndex(column), rowIndex};
@@ -146,7 +149,7 @@ Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSiz
               shade = HashFraction(stone.row, stone.column, 9),
               warmth = HashFraction(stone.row, stone.column, 10) - 0.5f;
     const Color tinted = {color.r * (1 + 0.08f * warmth), color.g, color.b * (1 - 0.12f * warmth)};
-    return RockColor(point, tinted) * ((0.80f + 0.36f * shade) * light * (0.52f + 0.48f * joint));
+    return BareRockColor(point, tinted) * ((0.80f + 0.36f * shade) * light * (0.52f + 0.48f * joint));
 }
 
 Color DampStoneColor(const SurfacePoint & point, const Color & stone, f32 height) {

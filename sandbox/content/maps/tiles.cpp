@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr f32 TEXEL = MAP_TILE_SIZE / 112, TWO_PI = 6.2831853f;
+constexpr f32 TEXEL = MAP_TILE_SIZE / 111, TWO_PI = 6.2831853f;
 
 struct Relief {
     Color color;
@@ -77,7 +77,7 @@ void AddPebbles(Relief * ground, f32 u, f32 v, u32 variant, i32 cells, f32 densi
 // --- Paving -----------------------------------------------------------------------------------------
 
 struct Paving {
-    i32 rows, columns;  // rows: odd
+    i32 columns, rows;  // rows: odd, or 0 for irregular slabs
     Color dark, light, joint, moss;
     f32 jointWidth;  // units
 };
@@ -89,9 +89,30 @@ struct PavingStone {
     bool isAtEdge;  // continues on the next tile, and is equal for all variants
 };
 
+PavingStone FindSlab(const Paving & paving, f32 u, f32 v, u32 variant) {
+    f32 minDistance = 9, nextDistance = 9;
+    PavingStone nearest = {};
+    constexpr u32 SEED = 170;
+    VisitDetails(u, v, variant, paving.columns, SEED, [&](const Detail & slab) {
+        const f32 x = std::fabs(slab.x), y = std::fabs(slab.y),
+                  distance =
+                      0.6f * std::max(x, y) + 0.4f * std::hypot(x, y);  // between a square and a circle
+        if (distance >= minDistance) {
+            nextDistance = std::min(nextDistance, distance);
+            return;
+        }
+        nextDistance = minDistance, minDistance = distance;
+        nearest = {slab.x + 0.5f, slab.y + 0.5f, 0, slab.id, slab.seed, slab.isAtEdge};
+    });
+    nearest.edgeDistance =
+        (nextDistance - minDistance) * 0.5f * MAP_TILE_SIZE / static_cast<f32>(paving.columns);
+    return nearest;
+}
+
 PavingStone FindPavingStone(const Paving & paving, f32 u, f32 v, u32 variant) {
+    if (!paving.rows) return FindSlab(paving, u, v, variant);
     const f32 rows = static_cast<f32>(paving.rows), columns = static_cast<f32>(paving.columns);
-    const f32 bend = 0.012f * MapTileEdgeFade(u, v) * (MapTileNoise(u, v, variant, 9, 2, 5) - 0.5f);
+    const f32 bend = 0.03f * MapTileEdgeFade(u, v) * (MapTileNoise(u, v, variant, 9, 2, 5) - 0.5f);
     // The heights of rows and the offsets of their joints are symmetric, so that they also match in rotated tiles.
     const f32 y = Clamp(v + 0.022f * std::sin(2 * TWO_PI * v) + bend) * rows,
               row = std::min(std::floor(y), rows - 1),
@@ -185,7 +206,7 @@ void WriteGroundTiles() {
                   soft = MapTileNoise(u, v, variant, 18, 3, 4);
         Relief relief = {Mix({0.62f, 0.54f, 0.39f}, {0.74f, 0.66f, 0.50f}, 0.5f + 0.7f * (soft - 0.5f)) *
                              (0.92f + 0.16f * grains),
-                         0.35f * ripple + 0.8f * grains + 1.3f * soft};
+                         0.16f * ripple + 0.55f * grains + 1.4f * soft};
         AddPebbles(&relief, u, v, variant, 17, 0.12f, {0.66f, 0.59f, 0.47f}, 8);
         return relief;
     };
@@ -251,15 +272,15 @@ void WriteGroundTiles() {
         return [=](f32 u, f32 v, u32 variant) { return PavingRelief(paving, u, v, variant); };
     };
     WriteRelief(TILE_SAND, sand);
-    WriteRelief(TILE_PAVING, pave({.rows = 7,
-                                   .columns = 5,
+    WriteRelief(TILE_PAVING, pave({.columns = 5,
+                                   .rows = 7,
                                    .dark = {0.41f, 0.39f, 0.36f},
                                    .light = {0.64f, 0.61f, 0.555f},
                                    .joint = {0.30f, 0.27f, 0.215f},
                                    .moss = {0.27f, 0.29f, 0.18f},
                                    .jointWidth = 1.6f}));
-    WriteRelief(TILE_SANDSTONE, pave({.rows = 7,
-                                      .columns = 4,
+    WriteRelief(TILE_SANDSTONE, pave({.columns = 5,
+                                      .rows = 0,
                                       .dark = {0.52f, 0.41f, 0.27f},
                                       .light = {0.71f, 0.57f, 0.37f},
                                       .joint = {0.39f, 0.31f, 0.19f},
@@ -272,9 +293,9 @@ void WriteGroundTiles() {
     WriteRelief(TILE_DRY_GRASS, dryGrass);
     WriteRelief(TILE_HEATH, heath);
     WriteRelief(TILE_MEADOW,
-                grow({{0.19f, 0.20f, 0.09f}, {0.22f, 0.26f, 0.10f}, {0.50f, 0.54f, 0.27f}, 0.95f, 216}));
+                grow({{0.23f, 0.25f, 0.11f}, {0.24f, 0.28f, 0.11f}, {0.46f, 0.50f, 0.25f}, 0.95f, 216}));
     WriteRelief(TILE_GRASS,
-                grow({{0.15f, 0.18f, 0.08f}, {0.17f, 0.23f, 0.08f}, {0.44f, 0.51f, 0.23f}, 1, 204}));
+                grow({{0.19f, 0.23f, 0.10f}, {0.19f, 0.26f, 0.09f}, {0.40f, 0.47f, 0.21f}, 1, 204}));
     WriteRelief(TILE_THAW, blend(heath, snow, 0.3f, 141));
     WriteRelief(TILE_SNOW, snow);
     WriteRelief(TILE_ASH, ash);

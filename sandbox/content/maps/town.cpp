@@ -145,7 +145,14 @@ void Town::AddTerraces() {
         }
         for (f32 stairStep = -0.5f; stairStep < 2; ++stairStep) {
             const Coord2f position = {0, terrace.y + stairStep * STAIR_LENGTH};
-            m_map->AddProp(m_plan.stair, position, 180);
+            // Lifted where the ground, whose heights are rounded, would poke through the steps.
+            f32 lift = 0;
+            for (const f32 x : {-STAIR_HALF_WIDTH, STAIR_HALF_WIDTH})
+                for (const f32 end : {-0.5f, 0.5f}) {
+                    const f32 ground = m_map->GroundHeight({x, position.y + end * STAIR_LENGTH});
+                    lift = std::max(lift, ground - end * STAIR_RISE - m_map->GroundHeight(position));
+                }
+            m_map->AddProp(m_plan.stair, position, 180, 1, lift);
         }
         const f32 lanternX = STAIR_HALF_WIDTH + 26, lanternY = terrace.y - STAIR_LENGTH - 28;
         AddLanternPair({lanternX, lanternY}, {-lanternX, lanternY});

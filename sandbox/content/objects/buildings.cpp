@@ -15,9 +15,12 @@ Color FortificationColor(const SurfacePoint & point, const Color & stone, f32 co
     };
     const f32 height = -point.position.z, block = toBlock(height);
     const bool hasBlocks = block <= toBlock(footHeight) || block >= toBlock(topHeight);
-    return DampStoneColor(
-        point, MasonryColor(point, stone, (hasBlocks ? 2 : 1) * courseHeight / MASONRY_COURSE_HEIGHT, shape),
-        height);
+    const f32 stoneSize = courseHeight / MASONRY_COURSE_HEIGHT;
+    const MasonryShape blockShape = shape == ROUND_MASONRY ? ROUND_MASONRY : STRAIGHT_MASONRY;
+    return DampStoneColor(point,
+                          hasBlocks ? MasonryColor(point, stone, 2 * stoneSize, blockShape)
+                                    : MasonryColor(point, stone, stoneSize, shape),
+                          height);
 }
 
 void WriteTower(u32 fileId, const Color & stone, Season season = SUMMER) {
@@ -51,8 +54,9 @@ void WriteTower(u32 fileId, const Color & stone, Season season = SUMMER) {
     });
     ModelFile model(fileId);
     model.AddTexturedMesh(
-        MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 62}},
-                      {.cellSize = 3.6f, .maxTriangles = 620, .width = 512, .height = 512, .painter = paint}),
+        MeshMakeRigid(
+            tower, {{-54, -54, -220}, {54, 56, 62}},
+            {.cellSize = 3.6f, .maxTriangles = 620, .width = 1024, .height = 512, .painter = paint}),
         FINISH_PLAIN);
     model.AddRoundObstacle(67, 12);  // with space for half a character
     model.AddSilhouette(48, 216);
@@ -67,25 +71,45 @@ void CutToLength(SdfModel * wall, f32 halfLength) {
             SdfPlane(ZUp(side * (halfLength / STORED_UNIT_SCALE + 0.05f), 0, 0), VEC_RIGHT * side));
 }
 
-void WriteWall(u32 fileId, const Color & stone, Season season = SUMMER) {
+constexpr f32 WALL_HALF_LENGTH = 95;  // segments are placed 190 units apart (PropPlacer::WALL_LENGTH)
+
+// Rubble between piers of blocks, which hide that the texture is mirrored in the middle and at both ends.
+Color RubbleWallColor(const SurfacePoint & point, const Color & stone) {
+    constexpr f32 BLOCK_HEIGHT = 2 * WALL_COURSE_HEIGHT, BLOCK_SIZE = BLOCK_HEIGHT / MASONRY_COURSE_HEIGHT;
+    const f32 height = -point.position.z, row = std::floor((height - MASONRY_ORIGIN) / BLOCK_HEIGHT),
+              pierHalfWidth = std::fmod(row, 2.0f) > 0 ? 13 : 9,
+              pierDistance = std::fabs(std::remainder(point.position.x, WALL_HALF_LENGTH)) - pierHalfWidth;
+    if (pierDistance > 0.5f)
+        return FortificationColor(point, stone, WALL_COURSE_HEIGHT, 0, 82, RUBBLE_MASONRY);
+    constexpr f32 BLOCK_X = 0.95f * BLOCK_SIZE;  // without a joint in any row
+    SurfacePoint block = point;
+    const bool isEnd = std::fabs(point.normal.x) > 0.7f;
+    if (!isEnd) block.position.x = BLOCK_X, block.position.y = point.position.x;
+    return DampStoneColor(point, MasonryColor(block, stone, BLOCK_SIZE), height) *
+           (0.52f + 0.48f * SmoothStep(0, -1, pierDistance));
+}
+
+void WriteWall(u32 fileId, const Color & stone, MasonryShape shape, Season season = SUMMER) {
     constexpr f32 PLINTH_HEIGHT = 10.4f;  // up to a joint
     SdfModel wall;
     wall.Add(SdfBox(ZUp(0, 0, 40), {96, 12, 50}, 0.3f));
-    wall.Add(SdfBox(ZUp(0, 0, 0), {96, 15, PLINTH_HEIGHT}, 0.6f));
+    wall.Add(SdfBox(ZUp(0, 0, 0), {96, 13.2f, PLINTH_HEIGHT}, 0.6f));
     wall.Add(SdfBox(ZUp(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
         wall.Add(SdfBox(ZUp(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
-    CutToLength(&wall, 95);  // segments are placed 190 units apart (PropPlacer::WALL_LENGTH)
-    Mesh mesh =
-        MeshMakeRigid(wall, {{-2, -17, -108}, {98, 17, 11}},
-                      {.cellSize = 2.8f,
-                       .maxTriangles = 130,
-                       .width = 512,
-                       .height = 256,
-                       .isMirrored = true,
-                       .painter = PaintInSeason(season, [=](const SurfacePoint & point) {
-                           return LayerColors{FortificationColor(point, stone, WALL_COURSE_HEIGHT, 0, 82)};
-                       })});
+    CutToLength(&wall, WALL_HALF_LENGTH);
+    Mesh mesh = MeshMakeRigid(wall, {{-2, -17, -108}, {98, 17, 11}},
+                              {.cellSize = 2.8f,
+                               .maxTriangles = 130,
+                               .width = 512,
+                               .height = 512,
+                               .isMirrored = true,
+                               .painter = PaintInSeason(season, [=](const SurfacePoint & point) {
+                                   return LayerColors{
+                                       shape == RUBBLE_MASONRY
+                                           ? RubbleWallColor(point, stone)
+                                           : FortificationColor(point, stone, WALL_COURSE_HEIGHT, 0, 82)};
+                               })});
     // Adjacent segments continue the wall, so the normals at both ends must match.
     for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(fileId);
@@ -392,8 +416,8 @@ void WriteBridge() {
 void WriteBuildingModels() {
     WriteTower(PROP_TOWER, STONE), WriteTower(PROP_TOWER_GOLD, SANDSTONE),
         WriteTower(PROP_TOWER_SNOW, STONE, WINTER);
-    WriteWall(PROP_WALL, STONE), WriteWall(PROP_WALL_GOLD, SANDSTONE),
-        WriteWall(PROP_WALL_SNOW, STONE, WINTER);
+    WriteWall(PROP_WALL, STONE, STRAIGHT_MASONRY), WriteWall(PROP_WALL_GOLD, SANDSTONE, RUBBLE_MASONRY),
+        WriteWall(PROP_WALL_SNOW, STONE, STRAIGHT_MASONRY, WINTER);
     WriteRuin(), WriteBridge(), WritePlinth(), WriteStatue(), WriteSignpost();
     WriteQuay(PROP_QUAY, STONE), WriteQuay(PROP_QUAY_GOLD, SANDSTONE);
 }

@@ -100,10 +100,12 @@ void Deck::AddPile(const Coord2f & position, const Coord2f & outwards) {  // thr
 void Deck::AddPlankTriangle(const Coord2f & a, const Coord2f & b, const Coord2f & c) {
     constexpr f32 OVERLAP = 0.08f / 3, HEIGHT = 0.25f;
     const f32 top = std::max({a.y, b.y, c.y});
+    // Planks of different rows end at different positions.
+    const f32 shift = HashFraction(static_cast<u32>(static_cast<i32>(top / MAP_TILE_SIZE)), 0, 155);
     for (const Coord2f & p : {a, b, c}) {
         const Coord2f position = {p.x + OVERLAP * (3 * p.x - a.x - b.x - c.x),
                                   p.y + OVERLAP * (3 * p.y - a.y - b.y - c.y)};
-        const Coord2f uv = {position.x / MAP_TILE_SIZE, PlankV((top - position.y) / MAP_TILE_SIZE)};
+        const Coord2f uv = {position.x / MAP_TILE_SIZE + shift, PlankV((top - position.y) / MAP_TILE_SIZE)};
         mesh.indices.push_back(static_cast<u16>(mesh.vertices.size()));
         mesh.vertices.push_back({ZUp(position.x, position.y, HEIGHT), VEC_UP, uv, position, {}});
     }

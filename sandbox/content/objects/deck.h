@@ -28,16 +28,16 @@ inline Color DeckPlanks(f32 u, f32 v, u32 variant) {
     constexpr f32 PLANK_COUNT = 8, PLANK_WIDTH = 12;
     const u32 plank = std::min(static_cast<u32>(v * PLANK_COUNT), 7u);
     const f32 gap = std::fabs(std::remainder(v * PLANK_COUNT, 1.0f));
-    const f32 position = 0.125f * (1 - std::fabs(2 * u - 1));
+    const f32 position = 0.06f * (1 - std::fabs(2 * u - 1));
     const f32 grain = MapTileNoise(position, v, variant, 56, 2, 151),
               shade = HashFraction(std::min(plank, 7 - plank), 3, 152);
     Color wood = Mix(DECK_DARK, DECK_LIGHT, Clamp(0.2f + 0.5f * shade + 0.9f * (grain - 0.35f)));
     // Some planks end on this tile, with two nails on both sides.
-    const f32 end = std::fabs(u - 0.3f - 0.4f * HashFraction(plank, variant, 153)) * 8 * PLANK_WIDTH;
-    if (HashFraction(plank, variant, 154) < 0.4f) {
+    const f32 end = std::fabs(u - 0.06f - 0.88f * HashFraction(plank, variant, 153)) * 8 * PLANK_WIDTH;
+    if (HashFraction(plank, variant, 154) < 0.25f) {
         const f32 nail = std::hypot(end - 3, (gap - 0.25f) * PLANK_WIDTH);
         wood = wood *
-               ((0.4f + 0.6f * SmoothStep(0.3f, 1.1f, end)) * (0.45f + 0.55f * SmoothStep(0.4f, 1.2f, nail)));
+               ((0.4f + 0.6f * SmoothStep(0.3f, 1.1f, end)) * (0.6f + 0.4f * SmoothStep(0.4f, 1.2f, nail)));
     }
     return wood * (0.35f + 0.65f * SmoothStep(0.02f, 0.09f, gap));
 }

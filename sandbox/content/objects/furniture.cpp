@@ -81,7 +81,7 @@ void WriteWell() {  // without a roof, which would hide much of the square from 
             well, {{-31, -31, -70}, {31, 31, 7}},
             {.cellSize = 1.8f,
              .maxTriangles = 560,
-             .width = 256,
+             .width = 512,
              .height = 256,
              .painter =
                  [](const SurfacePoint & point) {

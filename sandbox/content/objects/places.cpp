@@ -56,7 +56,7 @@ void WriteStair(u32 fileId, const Color & stone) {
                   dirt = SmoothStep(STEP_DEPTH - 4, STEP_DEPTH, edge + 2 * Noise(p * 0.4f));
         return LayerColors{stone *
                            ((0.80f + 0.18f * shade + 0.2f * Grain(p * 0.22f) + 0.16f * Noise(p * 1.1f)) *
-                            (isTread ? 1 + 0.16f * wear - 0.3f * dirt : 0.74f) *
+                            (isTread ? 1 + 0.22f * wear - 0.3f * dirt : 0.74f) *
                             (0.55f + 0.45f * SmoothStep(0.2f, 1, joint)))};
     };
     ModelFile model(fileId);
