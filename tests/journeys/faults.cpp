@@ -113,8 +113,8 @@ TEST_F(TownFaultTest, ReconnectRestoresProgress) {
     player.WaitForFrame("Yes");
     FrameBroadcast(TravelFailed{NET_DESTINATION_UNAVAILABLE});
     player.TakeScreenshot("fault_reconnect");
-    Reconnect();
     player.Wait(REPLY_DELAY_MS);
+    Reconnect();
     EXPECT_EQ(MissionCliGetMapId(), TOWN);
     EXPECT_EQ(SavedProgress::Capture(), progress);
 

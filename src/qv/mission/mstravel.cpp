@@ -129,8 +129,6 @@ static void UpdateReconnectRecord(u32 result) {
 bool MissionCliReconnect() {
     ReconnectRecord record;
     if (!LoadReconnectRecord(&record) || !(record.account == State().account)) return false;
-    // A journey that was requested during the interruption would lead away from the party.
-    GcCancel(GC_REQUEST_TRAVEL);
     MissionTravelHandleResult(NET_SUCCESS, {record.server, record.tokenA, record.tokenB, record.map});
     return true;
 }

@@ -1,5 +1,6 @@
 #include "qv/ui/uitravel.h"
 #include "qv/mission/msclicreate.h"
+#include "qv/net/cli/gc.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/shared/dlgnetcancel.h"
@@ -167,6 +168,8 @@ void UiTravelFrame::OfferReconnect(u32 result) {
     constexpr u32 TEXT_LOST = 47342, TEXT_NO_ANSWER = 47343;
     result == NET_CONNECTION_LOST ? ShowReconnectOffer(CHILD_RECONNECT, TEXT_LOST)
                                   : ShowReconnectOffer(CHILD_RECONNECT, TEXT_NO_ANSWER, WITH_COUNTDOWN);
+    // A journey that was requested during the interruption would lead away from the party.
+    GcCancel(GC_REQUEST_TRAVEL);
 }
 
 void UiTravelFrame::OfferReconnectAfterLogin() {
