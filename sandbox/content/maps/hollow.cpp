@@ -84,7 +84,7 @@ void Hollow::AddHouses() {
                   {PROP_HOUSE_OCHRE, {182, 700}, 277},
                   {PROP_HOUSE_LOW, {-430, 800}, 80, 1.1f},
                   {PROP_HOUSE_WING, {280, 900}, 266, 1.05f},
-                  {PROP_HOUSE_BOARDS, {-190, 985}, 84},
+                  {PROP_HOUSE_GREY, {-190, 985}, 84},
                   {PROP_HOUSE_NARROW, {262, 1095}, 275},
                   // Along the way to the quay, and on it.
                   {PROP_HOUSE, {-240, -545}, 86, 1.1f},
