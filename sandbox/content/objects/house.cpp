@@ -209,6 +209,7 @@ private:
 
     Color ColorAt(const SurfacePoint & point) const;
     Color WallColor(const SurfacePoint & point, const HouseBlock * block) const;
+    Color StoneColor(const SurfacePoint & point) const;
     Color PlasterColor(const SurfacePoint & point, const Color & tint) const;
     f32 BeamMask(const SurfacePoint & point, const HouseBlock & block, f32 along, f32 halfWidth) const;
     Color RoofColor(const SurfacePoint & point, const HouseBlock & block) const;
@@ -546,14 +547,22 @@ Color House::PlasterColor(const SurfacePoint & point, const Color & tint) const 
     const f32 damage = 0.86f * Noise(p * 0.03f + Coord3f{0, seed, 3}) + 0.14f * Noise(p * 0.17f) +
                        0.08f * SmoothStep(60, 8, height);
     color = color * (1 - 0.2f * SmoothBand(damage, 0.80f, 0.83f, 0.02f));
-    return Mix(color, MasonryColor(point, m_style.stone * 0.95f, 12), SmoothStep(0.825f, 0.84f, damage));
+    return Mix(color, MasonryColor(point, m_style.stone * 0.95f, 12, RUBBLE_MASONRY),
+               SmoothStep(0.825f, 0.84f, damage));
+}
+
+Color House::StoneColor(const SurfacePoint & point) const {
+    constexpr f32 STONE_SIZE = 15;
+    const Color stone = MasonryColor(point, m_style.stone, STONE_SIZE, m_style.masonry);
+    const bool isDry = m_style.isSouthern || m_style.season == WINTER;
+    return isDry ? stone : DampStoneColor(point, stone, -point.position.z);
 }
 
 Color House::WallColor(const SurfacePoint & point, const HouseBlock * block) const {
     constexpr f32 PLINTH_HEIGHT = 13;
     const f32 height = -point.position.z;
-    if (!block) return MasonryColor(point, m_style.stone, 15);  // arcades
-    if (point.normal.z < -0.7f)                                 // a flat roof
+    if (!block) return StoneColor(point);  // arcades
+    if (point.normal.z < -0.7f)            // a flat roof
         return FlatTileColor(
             {{point.position.x, 0, point.position.y}, point.normal, point.ambientOcclusion, 1},
             m_style.isSouthern ? Color{0.66f, 0.44f, 0.30f} : m_style.stone, point.position.x);
@@ -562,7 +571,7 @@ Color House::WallColor(const SurfacePoint & point, const HouseBlock * block) con
               halfWidth = facesX ? (block->front - block->back) / 2 : (block->right - block->left) / 2,
               along = (facesX ? point.position.y : point.position.x) - centre;
     if (block->wall == WALL_STONE || (height < PLINTH_HEIGHT && block->wall == WALL_PLASTER))
-        return MasonryColor(point, m_style.stone, 15);
+        return StoneColor(point);
     if (block->wall == WALL_BOARDS) {
         constexpr f32 BOARD_WIDTH = 7.5f;
         const f32 board = along / BOARD_WIDTH + 40,
@@ -654,10 +663,13 @@ Color House::ColorAt(const SurfacePoint & point) const {
         part.material == WALL && part.block && point.position.y < part.block->front - DOOR_RECESS + 1)
         return TrimGetColor(m_style.door, 0.5f - (point.position.x - m_style.doorX) / (2 * DOOR_HALF_WIDTH),
                             1 - height / DOOR_HEIGHT);
-    if (part.material == TRIM)
-        return (m_style.isSouthern || height < 5 ? MasonryColor(point, m_style.stone * 1.08f, 24)
+    if (part.material == TRIM) {
+        SurfacePoint side = point;  // without the moss that grows on top of stones
+        if (point.normal.z < -0.7f) side.normal = VEC_FRONT;
+        return (m_style.isSouthern || height < 5 ? MasonryColor(side, m_style.stone * 1.08f, 24)
                                                  : WoodColor(point, BEAM * 1.2f, VEC_UP)) *
                light;
+    }
     Color color;
     return (PaintWindow(point, &color) ? color : WallColor(point, part.block)) * light;
 }

@@ -87,6 +87,7 @@ struct HouseStyle {
     std::vector<HouseWindows> windows;
     TrimPart shutters = TRIM_PART_COUNT;  // TRIM_PART_COUNT: none
     Color stone = STONE;
+    MasonryShape masonry = STRAIGHT_MASONRY;
     bool isSouthern = false;
     std::vector<Coord3f> chimneys = {};  // x, y, height of the top
     std::vector<HouseArcade> arcades = {};

@@ -9,7 +9,7 @@ constexpr f32 GROUND_WINDOW = 52, UPPER_WINDOW = GROUND_FLOOR_HEIGHT + 33,
 constexpr f32 BALCONY = 97, BALCONY_DOOR = BALCONY + 23, AWNING = 86;
 constexpr Color OCHRE = {0.96f, 0.74f, 0.40f}, CHALK = {0.97f, 0.94f, 0.86f}, ROSE = {0.95f, 0.65f, 0.50f},
                 CREAM = {0.98f, 0.87f, 0.64f}, LIME = {0.82f, 0.77f, 0.66f};
-constexpr Color SUNLIT_STONE = {0.92f, 0.77f, 0.54f}, DARK_STONE = STONE * 0.82f;
+constexpr Color SUNLIT_STONE = {0.94f, 0.84f, 0.67f}, DARK_STONE = STONE * 0.82f;
 constexpr Color CLAY_TILES = {0.75f, 0.40f, 0.23f}, RED_TILES = {0.52f, 0.25f, 0.16f},
                 SLATE = {0.30f, 0.34f, 0.41f}, STRAW = {0.62f, 0.51f, 0.31f},
                 SHINGLES = {0.38f, 0.35f, 0.32f};
@@ -225,6 +225,7 @@ const std::vector<HouseStyle> NORTHERN_HOUSES = {
                  {HOUSE_RIGHT, UPPER_WINDOW, {0}},
                  {HOUSE_BACK, UPPER_WINDOW, {-20, 20}}},
      .shutters = TRIM_SHUTTER_OLIVE,
+     .masonry = RUBBLE_MASONRY,
      .chimneys = {{-36, -20, 232}},
      .panels = {{TRIM_SIGN_JUG, HOUSE_FRONT, -56, 100, 24, 24}}},
     {.file = PROP_HOUSE_GREY,
@@ -261,6 +262,7 @@ const std::vector<HouseStyle> NORTHERN_HOUSES = {
                  {HOUSE_LEFT, GROUND_WINDOW, {0}},
                  {HOUSE_BACK, GROUND_WINDOW, {-30, 20}}},
      .shutters = TRIM_SHUTTER_BROWN,
+     .masonry = RUBBLE_MASONRY,
      .chimneys = {{48, 0, 178}}},
     {.file = PROP_HOUSE_BOARDS,
      .plaster = {0.46f, 0.34f, 0.23f},
@@ -301,6 +303,7 @@ const std::vector<HouseStyle> NORTHERN_HOUSES = {
                  {HOUSE_LEFT, UPPER_WINDOW, {20}},
                  {HOUSE_RIGHT, 114, {-10}},
                  {HOUSE_BACK, 114, {-40, 20}}},
+     .masonry = RUBBLE_MASONRY,
      .chimneys = {{30, -14, 222}},
      .panels = {{TRIM_IVY, HOUSE_LEFT, 20, 0, 60, 86}}},
     {.file = PROP_HOUSE_NARROW,
@@ -380,6 +383,7 @@ std::vector<HouseStyle> MakeSnowyHouses() {
                          {HOUSE_BACK, GROUND_WINDOW, {-40}},
                          {HOUSE_BACK, 118, {-50, 0, 50}}},
              .stone = DARK_STONE,
+             .masonry = RUBBLE_MASONRY,
              .chimneys = {{-60, -6, 236}, {60, -6, 236}},
              .season = WINTER},
             {.file = PROP_HOUSE_LODGE,
