@@ -357,7 +357,7 @@ constexpr Part PARTS[] = {
     {0, 844, 512, 44, [](const Spot & s) { return Beam(s, BEAM * 1.15f); }},
     {0, 888, 512, 44, [](const Spot & s) { return Beam(s, {0.50f, 0.38f, 0.25f}); }},
     {0, 932, 512, 44, [](const Spot & s) { return Ashlar(s, STONE); }},
-    {0, 976, 512, 44, [](const Spot & s) { return Ashlar(s, SANDSTONE * 1.1f); }},
+    {0, 976, 512, 44, [](const Spot & s) { return Ashlar(s, {0.94f, 0.84f, 0.67f}); }},
     {512, 972, 512, 44, [](const Spot & s) { return IRON * (1.2f + 0.3f * Noise(Coord3f{s.x, s.y, 0})); }}};
 static_assert(std::size(PARTS) == TRIM_PART_COUNT);
 
