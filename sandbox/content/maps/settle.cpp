@@ -13,30 +13,31 @@ static const struct {
     Coord2f halfSize;
     f32 height;
 } SHADOW_BOXES[] = {
-    {PROP_HOUSE, {84, 60}, 188},        {PROP_HOUSE_OCHRE, {72, 60}, 200},
-    {PROP_HOUSE_GREY, {84, 60}, 240},   {PROP_TOWER, {46, 46}, 205},
-    {PROP_WALL, {96, 14}, 92},          {PROP_STALL, {54, 34}, 84},
-    {PROP_WELL, {28, 28}, 42},          {PROP_CRATE, {16, 16}, 30},
-    {PROP_BARREL, {12, 12}, 32},        {PROP_LANTERN, {6.1f, 6.1f}, 84},
-    {PROP_BANNER, {16, 6.1f}, 84},      {PROP_SIGNPOST, {6.1f, 6.1f}, 84},
-    {PROP_FENCE, {48, 6.1f}, 26},       {PROP_ROCK, {36, 28}, 30},
-    {PROP_BUSH, {24, 24}, 26},          {PROP_STONE, {18, 11}, 84},
-    {PROP_HOUSE_GOLD, {76, 52}, 170},   {PROP_HOUSE_WHITE, {80, 52}, 190},
-    {PROP_TOWER_GOLD, {46, 46}, 205},   {PROP_WALL_GOLD, {96, 14}, 92},
-    {PROP_HOUSE_LOW, {80, 54}, 125},    {PROP_HOUSE_BOARDS, {80, 56}, 170},
-    {PROP_STALL_CLOTH, {54, 34}, 84},   {PROP_STALL_IRON, {54, 34}, 84},
-    {PROP_STALL_SCROLLS, {54, 34}, 84}, {PROP_HUT, {74, 78}, 190},
-    {PROP_TENT, {54, 62}, 80},          {PROP_STANDS, {104, 60}, 90},
-    {PROP_STATUE, {20, 16}, 140},       {PROP_BANNER_SUN, {16, 6.1f}, 84},
-    {PROP_BANNER_PEAK, {16, 6.1f}, 84}, {PROP_BANNER_REED, {16, 6.1f}, 84},
-    {PROP_BANNER_WAVE, {16, 6.1f}, 84}, {PROP_RUIN, {60, 13}, 110},
-    {PROP_HOLED_STONE, {88, 30}, 320},  {PROP_HOUSE_ARCADE, {80, 54}, 176},
-    {PROP_HOUSE_STAIR, {76, 52}, 156},  {PROP_HOUSE_GABLE, {70, 54}, 172},
-    {PROP_HOUSE_LOGGIA, {72, 54}, 218}, {PROP_HOUSE_TWINS, {82, 52}, 180},
-    {PROP_HOUSE_YARD, {82, 50}, 135},   {PROP_HOUSE_WING, {82, 60}, 170},
-    {PROP_HOUSE_NARROW, {58, 58}, 250}, {PROP_HOUSE_SHED, {76, 54}, 130},
-    {PROP_HOUSE_FORT, {80, 54}, 180},   {PROP_HOUSE_COTTAGE, {76, 50}, 120},
-    {PROP_HOUSE_LODGE, {78, 56}, 175},
+    {PROP_HOUSE, {84, 60}, 188},         {PROP_HOUSE_OCHRE, {72, 60}, 200},
+    {PROP_HOUSE_GREY, {84, 60}, 240},    {PROP_TOWER, {46, 46}, 205},
+    {PROP_WALL, {96, 14}, 92},           {PROP_STALL, {54, 34}, 84},
+    {PROP_WELL, {28, 28}, 42},           {PROP_CRATE, {16, 16}, 30},
+    {PROP_BARREL, {12, 12}, 32},         {PROP_LANTERN, {6.1f, 6.1f}, 84},
+    {PROP_BANNER, {16, 6.1f}, 84},       {PROP_SIGNPOST, {6.1f, 6.1f}, 84},
+    {PROP_FENCE, {48, 6.1f}, 26},        {PROP_ROCK, {36, 28}, 30},
+    {PROP_BUSH, {24, 24}, 26},           {PROP_STONE, {18, 11}, 84},
+    {PROP_HOUSE_GOLD, {76, 52}, 170},    {PROP_HOUSE_WHITE, {80, 52}, 190},
+    {PROP_TOWER_GOLD, {46, 46}, 205},    {PROP_WALL_GOLD, {96, 14}, 92},
+    {PROP_HOUSE_LOW, {80, 54}, 125},     {PROP_HOUSE_BOARDS, {80, 56}, 170},
+    {PROP_STALL_CLOTH, {54, 34}, 84},    {PROP_STALL_IRON, {54, 34}, 84},
+    {PROP_STALL_SCROLLS, {54, 34}, 84},  {PROP_HUT, {74, 78}, 190},
+    {PROP_HUT_PORCH, {74, 92}, 190},     {PROP_TENT_RED, {54, 62}, 80},
+    {PROP_PAVILION, {46, 46}, 110},      {PROP_TENT, {54, 62}, 80},
+    {PROP_STANDS, {104, 60}, 90},        {PROP_STATUE, {20, 16}, 140},
+    {PROP_BANNER_SUN, {16, 6.1f}, 84},   {PROP_BANNER_PEAK, {16, 6.1f}, 84},
+    {PROP_BANNER_REED, {16, 6.1f}, 84},  {PROP_BANNER_WAVE, {16, 6.1f}, 84},
+    {PROP_RUIN, {60, 13}, 110},          {PROP_HOLED_STONE, {88, 30}, 320},
+    {PROP_HOUSE_ARCADE, {80, 54}, 176},  {PROP_HOUSE_STAIR, {76, 52}, 156},
+    {PROP_HOUSE_GABLE, {70, 54}, 172},   {PROP_HOUSE_LOGGIA, {72, 54}, 218},
+    {PROP_HOUSE_TWINS, {82, 52}, 180},   {PROP_HOUSE_YARD, {82, 50}, 135},
+    {PROP_HOUSE_WING, {82, 60}, 170},    {PROP_HOUSE_NARROW, {58, 58}, 250},
+    {PROP_HOUSE_SHED, {76, 54}, 130},    {PROP_HOUSE_FORT, {80, 54}, 180},
+    {PROP_HOUSE_COTTAGE, {76, 50}, 120}, {PROP_HOUSE_LODGE, {78, 56}, 175},
 };
 
 void PropPlacer::ClearGround(const Coord2f & position) {
@@ -49,7 +50,7 @@ u32 PropPlacer::AddProp(u32 fileId, const Coord2f & position, f32 degrees, f32 s
     const u32 prop = m_map->AddProp(fileId, position, degrees, scale, heightOffset);
     constexpr f32 MIN_BOULDER_SCALE = 0.85f;  // smaller rocks can be among reeds
     if (fileId == PROP_ROCK && scale >= MIN_BOULDER_SCALE) ClearGround(position);
-    if (fileId == PROP_TENT)  // larger than a tile
+    if (std::ranges::find(PROP_TENTS, fileId) != std::end(PROP_TENTS))  // larger than a tile
         for (const f32 x : {-MAP_TILE_SIZE / 2, MAP_TILE_SIZE / 2})
             for (const f32 y : {-MAP_TILE_SIZE / 2, MAP_TILE_SIZE / 2})
                 ClearGround({position.x + x, position.y + y});
@@ -68,7 +69,8 @@ void PropPlacer::AddPlannedProp(u32 fileId, const Coord2f & position, f32 degree
     case PROP_CAMPFIRE: return AddCampfire(position);
     case PROP_WALL_GOLD: return AddWall(fileId, position, degrees);
     case PROP_BOAT:
-    case PROP_HUT: heightOffset = -m_map->GroundHeight(position); break;  // at water level, which is 0
+    case PROP_HUT:
+    case PROP_HUT_PORCH: heightOffset = -m_map->GroundHeight(position); break;  // at water level, which is 0
     case PROP_REED_LAMP: {  // at the edge of a deck the lamp stands on the deck
         constexpr f32 EDGE_OFFSET = 26;
         const f32 groundHeight = m_map->GroundHeight(position);

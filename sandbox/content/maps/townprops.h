@@ -198,15 +198,15 @@ constexpr TownProp HERON_PROPS[] = {
     {0, {-50, -230}, 270, PLACE_HENCHMEN + 2, true},
     {0, {-300, -480}, 270, PLACE_HENCHMEN + 3},
     {PROP_HUT, {-398, -754}, 50, PLACE_STORAGE},
-    {PROP_HUT, {398, -754}, 310, PLACE_FERRY},
-    {PROP_HUT, {-520, -420}, 90},
+    {PROP_HUT_PORCH, {398, -754}, 310, PLACE_FERRY},
+    {PROP_HUT_PORCH, {-520, -420}, 90},
     {PROP_HUT, {520, -420}, 270, PLACE_STALL_IRON},
     {PROP_HUT, {-398, -86}, 130, PLACE_STORYTELLER},
-    {PROP_HUT, {398, -86}, 230, PLACE_WELL},
+    {PROP_HUT_PORCH, {398, -86}, 230, PLACE_WELL},
     {PROP_HUT, {-330, 330}, 100},
-    {PROP_HUT, {340, 420}, 265},
+    {PROP_HUT_PORCH, {340, 420}, 265},
     {PROP_HUT, {-930, -190}, 140},
-    {PROP_HUT, {900, -640}, 300},
+    {PROP_HUT_PORCH, {900, -640}, 300},
     {PROP_CAMPFIRE, {-120, -240}, 0},
     {PROP_BOAT, {-150, -930}, 80},
     {PROP_BOAT, {210, -1020}, 250},
@@ -244,8 +244,8 @@ constexpr TownProp TIDETURN_PROPS[] = {
     {PROP_SIGNPOST, {200, 760}, 225},
     {PROP_BOAT, {-420, -1010}, 70},
     {PROP_BOAT, {380, -1040}, 110},
-    {PROP_TENT, {-700, -420}, 60},
-    {PROP_TENT, {730, -380}, 290},
+    {PROP_PAVILION, {-700, -420}, 60},
+    {PROP_TENT_RED, {730, -380}, 290},
     {PROP_TENT, {-820, -120}, 80},
 };
 
@@ -258,14 +258,14 @@ constexpr TownProp REEDGATE_PROPS[] = {
     {0, {30, -215}, 240, PLACE_HENCHMEN + 2, true},
     {0, {30, -300}, 300, PLACE_HENCHMEN + 3, true},
     {PROP_CAMPFIRE, {-40, -250}, 0},
-    {PROP_TENT, {-250, -90}, 140, PLACE_STORAGE},
+    {PROP_PAVILION, {-250, -90}, 140, PLACE_STORAGE},
     {PROP_TENT, {280, -90}, 215, PLACE_WELL},
-    {PROP_TENT, {-430, -430}, 85},
-    {PROP_TENT, {410, -400}, 275, PLACE_STORYTELLER},
+    {PROP_TENT_RED, {-430, -430}, 85},
+    {PROP_PAVILION, {410, -400}, 275, PLACE_STORYTELLER},
     {PROP_TENT, {-270, -690}, 40, PLACE_FERRY},
-    {PROP_TENT, {340, -690}, 320},
+    {PROP_TENT_RED, {340, -690}, 320},
     {PROP_TENT, {-560, -110}, 120},
-    {PROP_TENT, {590, 60}, 235},
+    {PROP_TENT_RED, {590, 60}, 235},
     {PROP_CAMPFIRE, {-560, -620}, 0},
     {PROP_CAMPFIRE, {460, 200}, 0},
     {PROP_CRATE, {-190, -230}, 25},
@@ -346,11 +346,12 @@ inline TownPlace TownGetPlace(u32 mapFile, u32 place) {
     const std::span<const TownProp> props = GetTownProps(mapFile);
     const auto prop = std::ranges::find(props, place, &TownProp::place);
     if (prop == props.end()) return place < TOWN_PLACE_COUNT ? DEFAULT_TOWN_PLACES[place] : TownPlace{};
-    const bool isStall = std::ranges::find(PROP_STALLS, prop->file) != std::end(PROP_STALLS);
+    const bool isStall = std::ranges::find(PROP_STALLS, prop->file) != std::end(PROP_STALLS),
+               isHut = std::ranges::find(PROP_HUTS, prop->file) != std::end(PROP_HUTS);
     const f32 distance = !prop->file                     ? 0
                          : isStall                       ? 55
                          : prop->file == PROP_TOWER_GOLD ? 80
-                         : prop->file == PROP_HUT        ? 190
+                         : isHut                         ? 190
                                                          : 105,
               angle = prop->degrees * 3.1415927f / 180;
     return {{prop->position.x + distance * std::sin(angle), prop->position.y + distance * std::cos(angle)},

@@ -82,11 +82,17 @@ enum PropFile : u32 {  // fronts face +y
     PROP_HOUSE_FORT = 3100800,
     PROP_HOUSE_LODGE = 3100810,
     PROP_WASHING_LINE = 3100820,  // 100 long, along x, 160 above the ground
+    // Like PROP_HUT and PROP_TENT.
+    PROP_HUT_PORCH = 3100840,
+    PROP_TENT_RED = 3100850,
+    PROP_PAVILION = 3100860,  // a round tent
     TEXTURE_HOUSE_TRIM = 3100830,
     TEXTURE_HOUSE_TRIM_GLOW = 3100831,
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};
+constexpr PropFile PROP_HUTS[] = {PROP_HUT, PROP_HUT_PORCH};
+constexpr PropFile PROP_TENTS[] = {PROP_TENT, PROP_TENT_RED, PROP_PAVILION};
 constexpr PropFile PROP_STALLS[] = {PROP_STALL, PROP_STALL_CLOTH, PROP_STALL_IRON, PROP_STALL_SCROLLS};
 constexpr f32 STORED_UNIT_SCALE = 0.996124f;  // map files round a prop's scale of 1 to this value
 constexpr f32 WALL_COURSE_HEIGHT = 8.8f;      // height of a row of stones in PROP_WALL

@@ -3,6 +3,7 @@
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/content/objects/deck.h"
 #include "sandbox/content/objects/files.h"
+#include "sandbox/content/objects/housetrim.h"
 #include "sandbox/content/objects/objects.h"
 #include <algorithm>
 
@@ -138,12 +139,20 @@ void WriteStands() {  // benches under an awning
 }
 
 // A hut of planks and reeds on eight posts. Its floor is as high above the water as the deck.
-void WriteHut() {
+struct HutStyle {
+    PropFile file;
+    f32 roofEndY;  // the roof may cover the porch
+    Color wood, reeds;
+};
+void WriteHut(const HutStyle & style) {
     constexpr f32 FLOOR_HEIGHT = DECK_HEIGHT, EAVES_HEIGHT = FLOOR_HEIGHT + 80,
                   RIDGE_HEIGHT = FLOOR_HEIGHT + 144, HALF_WIDTH = 52, HALF_DEPTH = 60, PORCH_END_Y = 106;
     SdfModel hut;
-    hut.Add(SdfRidgeRoof(HALF_WIDTH + 22, HALF_DEPTH + 18, EAVES_HEIGHT - 16, RIDGE_HEIGHT));
-    hut.Subtract(SdfRidgeRoof(HALF_WIDTH + 12, HALF_DEPTH + 30, EAVES_HEIGHT - 30, RIDGE_HEIGHT - 14));
+    hut.Add(SdfIntersect(SdfRidgeRoof(HALF_WIDTH + 22, style.roofEndY, EAVES_HEIGHT - 16, RIDGE_HEIGHT),
+                         SdfPlane(ZUp(0, -HALF_DEPTH - 18, 0), {0, -1, 0})));
+    hut.Subtract(SdfRidgeRoof(HALF_WIDTH + 12, PORCH_END_Y + 30, EAVES_HEIGHT - 30, RIDGE_HEIGHT - 14));
+    if (style.roofEndY > PORCH_END_Y)
+        hut.Add(SdfBox(ZUp(62, PORCH_END_Y - 6, FLOOR_HEIGHT + 34), {3, 3, 38}, 0.3f));
     for (const f32 y : {-70.0f, -12.0f, 46.0f, PORCH_END_Y - 6})
         hut.Add(
             SdfBox(ZUp(62, y, (FLOOR_HEIGHT - 130) / 2), {3.4f, 3.4f, (FLOOR_HEIGHT + 130) / 2 - 3}, 0.3f));
@@ -152,13 +161,13 @@ void WriteHut() {
                    {HALF_WIDTH, HALF_DEPTH, (EAVES_HEIGHT - FLOOR_HEIGHT) / 2 + 2}, 0.4f));
     hut.Subtract(SdfBox(ZUp(0, HALF_DEPTH - 8, FLOOR_HEIGHT + 40), {17, 5, 39}, 0.3f));
     hut.Add(SdfRidgeRoof(HALF_WIDTH, HALF_DEPTH - 6, EAVES_HEIGHT - 2, RIDGE_HEIGHT - 12));
-    const Painter paint = [](const SurfacePoint & point) {
+    const Painter paint = [=](const SurfacePoint & point) {
         const f32 height = -point.position.z, across = std::fabs(point.position.x);
-        if (height > EAVES_HEIGHT - 18 && point.position.y < 74 &&
+        if (height > EAVES_HEIGHT - 18 && point.position.y < style.roofEndY - 4 &&
             across * 64 / 74 + height > RIDGE_HEIGHT - 16 - (height > RIDGE_HEIGHT - 14 ? 40 : 0) &&
             std::fabs(point.normal.y) < 0.8f) {  // layers of reeds
             const f32 layer = std::fmod(height * 1.1f + 2 * Noise(point.position * 0.2f), 11.0f);
-            return LayerColors{WoodColor(point, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
+            return LayerColors{WoodColor(point, style.reeds, {0.7f, 0, 0.7f}) *
                                (0.62f + 0.4f * SmoothStep(0, 5, layer))};
         }
         if (point.position.y > HALF_DEPTH - 15 && point.position.y < HALF_DEPTH - 9 && across < 17.5f &&
@@ -171,10 +180,11 @@ void WriteHut() {
         }
         const f32 plank = std::fabs(std::remainder(
             point.normal.x * point.normal.x > 0.5f ? point.position.y : point.position.x, 9.0f));
-        return LayerColors{WoodColor(point, WOOD * (height < FLOOR_HEIGHT - 7 ? 0.75f : 1.05f), VEC_UP) *
-                           (height > FLOOR_HEIGHT - 1 && height < RIDGE_HEIGHT
-                                ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank)
-                                : 1.0f)};
+        return LayerColors{
+            WoodColor(point, style.wood * (height < FLOOR_HEIGHT - 7 ? 0.75f : 1.05f), VEC_UP) *
+            (height > FLOOR_HEIGHT - 1 && height < RIDGE_HEIGHT
+                 ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank)
+                 : 1.0f)};
     };
     // Railings on both sides of the entrance, and a ladder to the boats.
     SdfModel rails;
@@ -190,7 +200,25 @@ void WriteHut() {
     for (f32 height = -56; height < 12; height += 13)
         rails.Add(SdfBox(ZUp(LADDER_X + 6 - (height + 32) * LEAN, 82, FLOOR_HEIGHT + height),
                          {1.5f, 11, 1.5f}, 0.2f));
-    ModelFile model(PROP_HUT);
+    TrimMesh trims;
+    const auto addPanel = [&](const Coord3f & centre, const Coord3f & outwards, f32 halfWidth, f32 halfHeight,
+                              TrimPart part) {
+        const Coord3f right = Coord3f{-outwards.y, outwards.x, 0} * halfWidth, up = VEC_UP * halfHeight;
+        trims.AddPanel(centre - right + up, centre + right + up, centre - right - up, part);
+    };
+    constexpr f32 WINDOW_HEIGHT = FLOOR_HEIGHT + 46;
+    for (const f32 side : {1.0f, -1.0f}) {
+        const Coord3f outwards = VEC_RIGHT * side, wall = VEC_RIGHT * (side * HALF_WIDTH);
+        for (const f32 y : {-36.0f, 16.0f}) {
+            const Coord3f centre = wall + ZUp(0, y, WINDOW_HEIGHT);
+            addPanel(centre + outwards * 0.6f, outwards, 10, 11.5f,
+                     y * side > 0 ? TRIM_WINDOW_LIT : TRIM_WINDOW_DARK);
+            trims.AddBox(centre + ZUp(side * 2, 0, -13), outwards, 13, 1.4f, 2, TRIM_WOOD_DARK);
+        }
+    }
+    addPanel(ZUp(-38, HALF_DEPTH - 7, FLOOR_HEIGHT + 12), VEC_FRONT, 12, 12, TRIM_POTS);
+    ModelFile model(style.file);
+    trims.AddTo(&model);
     model.AddTexturedMesh(MeshMakeRigid(hut, {{-2, -82, -RIDGE_HEIGHT - 4}, {80, PORCH_END_Y + 4, 134}},
                                         {.cellSize = 2.2f,
                                          .maxTriangles = 230,
@@ -217,7 +245,7 @@ void WriteHut() {
     model.Write();
 }
 
-void WriteTent() {
+void WriteTent(u32 fileId, const Color & cloth, const Color & stripe) {
     constexpr f32 HALF_WIDTH = 54, HALF_LENGTH = 62, HEIGHT = 92, THICKNESS = 4;
     const Sdf outside = SdfRidgeRoof(HALF_WIDTH, HALF_LENGTH, -8, HEIGHT);
     SdfModel tent;
@@ -231,7 +259,7 @@ void WriteTent() {
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     // a bed
     tent.Add(SdfLoft(ZUp(26, -46, 5), ZUp(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));
-    const Painter paint = [outside](const SurfacePoint & point) {
+    const Painter paint = [=](const SurfacePoint & point) {
         const f32 height = -point.position.z;
         if (std::fabs(point.position.y) > HALF_LENGTH + 0.6f)  // tent poles
             return LayerColors{WoodColor(point, WOOD, VEC_UP)};
@@ -240,12 +268,11 @@ void WriteTent() {
             return LayerColors{ClothColor(point, {0.36f, 0.22f, 0.16f})};
         const f32 seam = std::fabs(std::remainder(point.position.y, 31.0f)),
                   wear = 0.84f + 0.26f * Grain(point.position * 0.07f);
-        const Color canvas =
-            Mix(Color{0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f}, SmoothBand(height, 16, 27, 1));
+        const Color canvas = Mix(cloth, stripe, SmoothBand(height, 16, 27, 1));
         return LayerColors{ClothColor(point, canvas) *
                            (wear * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * SmoothStep(-4, 12, height)))};
     };
-    ModelFile model(PROP_TENT);
+    ModelFile model(fileId);
     model.AddTexturedMesh(
         MeshMakeRigid(
             tent, {{-HALF_WIDTH - 8, -HALF_LENGTH - 8, -HEIGHT - 12}, {HALF_WIDTH + 8, HALF_LENGTH + 8, 12}},
@@ -261,9 +288,52 @@ void WriteTent() {
     model.Write();
 }
 
+// A round tent with a pointed roof, open in front.
+void WritePavilion() {
+    constexpr f32 RADIUS = 50, EAVES_RADIUS = 57, EAVES_HEIGHT = 60, HEIGHT = 138, THICKNESS = 4;
+    constexpr f32 STRIPES = 16;
+    SdfModel tent;
+    tent.Add(SdfIntersect(SdfShell(SdfInfiniteCylinder({}, VEC_UP, RADIUS - THICKNESS / 2), THICKNESS),
+                          SdfSlab(-8, EAVES_HEIGHT + 9)));
+    tent.Subtract(SdfIntersect(SdfRidgeRoof(21, 80, -20, 74), SdfPlane({}, {0, -1, 0})));  // the entrance
+    const Sdf roof = SdfCone(ZUp(0, 0, EAVES_HEIGHT), ZUp(0, 0, HEIGHT), EAVES_RADIUS, 2.5f),
+              below = SdfCone(ZUp(0, 0, EAVES_HEIGHT - 7), ZUp(0, 0, HEIGHT - 9), EAVES_RADIUS, 2);
+    tent.Add({[=](const Coord3f & p) { return std::max(roof.distance(p), -below.distance(p)); }, roof.center,
+              roof.radius});
+    tent.Add(SdfRoundCone(ZUp(0, 0, -8), ZUp(0, 0, HEIGHT + 22), 2.2f, 1.6f));
+    const Painter paint = [](const SurfacePoint & point) {
+        const f32 height = -point.position.z, radius = std::hypot(point.position.x, point.position.y);
+        if (radius < 3 && height > HEIGHT - 12) return LayerColors{WoodColor(point, WOOD, VEC_UP)};
+        const f32 stripe = std::atan2(point.position.x, point.position.y) / TWO_PI * STRIPES + 40,
+                  seam = std::fabs(std::remainder(stripe, 1.0f)) * radius / STRIPES * TWO_PI;
+        const bool isGreen =
+            std::fmod(stripe, 2.0f)<1, isBorder = radius> RADIUS + 1 && height < EAVES_HEIGHT + 9;
+        const Color canvas = isGreen != isBorder ? Color{0.36f, 0.44f, 0.27f} : Color{0.80f, 0.73f, 0.56f};
+        return LayerColors{ClothColor(point, canvas) *
+                           ((0.86f + 0.24f * Grain(point.position * 0.07f)) * (seam < 0.6f ? 0.75f : 1.0f) *
+                            (0.7f + 0.3f * SmoothStep(-4, 12, height)))};
+    };
+    ModelFile model(PROP_PAVILION);
+    model.AddTexturedMesh(
+        MeshMakeRigid(tent, {{-62, -62, -HEIGHT - 28}, {62, 62, 12}},
+                      {.cellSize = 2.4f, .maxTriangles = 420, .width = 512, .height = 256, .painter = paint}),
+        FINISH_PLAIN);
+    model.AddRoundObstacle(RADIUS + 14);
+    model.AddSilhouette(EAVES_RADIUS, HEIGHT);
+    model.AddCollisionPillar({}, RADIUS, EAVES_HEIGHT);
+    model.Write();
+}
+
 }  // namespace
 
 void WriteLocationPropModels() {
-    WriteStair(PROP_STAIR, STONE), WriteStair(PROP_STAIR_GOLD, SANDSTONE), WriteStands(), WriteHut(),
-        WriteTent();
+    WriteStair(PROP_STAIR, STONE), WriteStair(PROP_STAIR_GOLD, SANDSTONE), WriteStands();
+    WriteHut({.file = PROP_HUT, .roofEndY = 78, .wood = WOOD, .reeds = {0.58f, 0.49f, 0.29f}});
+    WriteHut({.file = PROP_HUT_PORCH,
+              .roofEndY = 108,
+              .wood = {0.42f, 0.38f, 0.33f},
+              .reeds = {0.46f, 0.40f, 0.28f}});
+    WriteTent(PROP_TENT, {0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f});
+    WriteTent(PROP_TENT_RED, {0.74f, 0.56f, 0.36f}, {0.46f, 0.20f, 0.15f});
+    WritePavilion();
 }
