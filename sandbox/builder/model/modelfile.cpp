@@ -232,14 +232,17 @@ void ModelFile::AddCollisionBox(const Coord3f & center, const Coord3f & halfSize
     }
 }
 
-void ModelFile::AddCollisionRoof(const Coord2f & halfSize, f32 eavesHeight, f32 ridgeHeight) {
+void ModelFile::AddCollisionRoof(const Coord2f & centre, const Coord2f & down, f32 halfLength, f32 halfSpan,
+                                 f32 eavesHeight, f32 ridgeHeight) {
     file.solids.Add({.type = MDL_SOLID_SHOTS_ONLY, .planeCount = 5});
     file.planes.Add({{0, 0, 1}, eavesHeight});
+    const f32 rise = ridgeHeight - eavesHeight, slant = std::hypot(rise, halfSpan);
+    const Coord3f ridge = ZUp(centre.x, centre.y, ridgeHeight);
     for (const f32 side : {1.0f, -1.0f}) {
-        const f32 rise = ridgeHeight - eavesHeight, length = std::hypot(rise, halfSize.y);
-        file.planes.Add({{side, 0, 0}, -halfSize.x});
-        file.planes.Add(
-            {{0, side * rise / length, -halfSize.y / length}, -halfSize.y * ridgeHeight / length});
+        const Coord3f end = {side * down.y, -side * down.x, 0},
+                      slope = {side * down.x * rise / slant, side * down.y * rise / slant, -halfSpan / slant};
+        file.planes.Add({end, -halfLength - MathDot3(end, ridge)});
+        file.planes.Add({slope, -MathDot3(slope, ridge)});
     }
 }
 

@@ -72,8 +72,9 @@ public:
     // These only block projectiles: the camera passes them, and props fade out if they block the view.
     void AddCollisionBox(const Coord3f & center, const Coord3f & halfSize,
                          MdlSolidType type = MDL_SOLID_SHOTS_ONLY);
-    // a gable roof with its ridge along x
-    void AddCollisionRoof(const Coord2f & halfSize, f32 eavesHeight, f32 ridgeHeight);
+    // A gable roof. down: horizontal unit vector from the ridge to an eave
+    void AddCollisionRoof(const Coord2f & centre, const Coord2f & down, f32 halfLength, f32 halfSpan,
+                          f32 eavesHeight, f32 ridgeHeight);
     void AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height);
 
     // Computes the bounding cylinders, unless set.

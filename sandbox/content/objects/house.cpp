@@ -5,7 +5,7 @@
 namespace {
 
 constexpr f32 DOOR_HEIGHT = 79, DOOR_HALF_WIDTH = 17, DOOR_RECESS = 6;
-constexpr f32 FLAT_ROOF_PARAPET = 13, FOUNDATION_DEPTH = 12;
+constexpr f32 PARAPET_HEIGHT = 13, FOUNDATION_DEPTH = 12;
 
 constexpr Coord3f OUTWARDS[] = {{0, 1, 0}, {0, -1, 0}, {-1, 0, 0}, {1, 0, 0}};  // by HouseSide
 
@@ -185,8 +185,10 @@ private:
         Coord3f Right() const { return {-Outwards().y, Outwards().x, 0}; }  // as seen from outside
         f32 Random(u32 i) const { return HashFraction(hash, i, 3); }
         bool IsShutterClosed(f32 side) const {  // side: 1 is the right one
-            constexpr f32 CLOSED_FRACTION = 0.24f;
-            return kind != HouseWindows::BALCONY_DOOR && Random(side > 0 ? 1 : 2) < CLOSED_FRACTION;
+            constexpr f32 CLOSED_FRACTION = 0.16f, HALF_CLOSED_FRACTION = 0.12f;
+            const f32 random = Random(1);
+            return kind != HouseWindows::BALCONY_DOOR &&
+                   random < CLOSED_FRACTION + (side > 0 ? HALF_CLOSED_FRACTION : 0);
         }
     };
 
@@ -200,7 +202,9 @@ private:
     void AddDoor();
     void AddBalcony(const HouseBalcony & balcony);
     void AddStair(const HouseStair & stair);
-    void AddRoofs();
+    void AddRoof(const HouseBlock & block);
+    void AddParapet(const HouseBlock & block);
+    void AddChimney(const Coord3f & chimney);
     void AddPanel(const HousePanel & panel);
     Coord3f FindWall(HouseSide side, f32 along, f32 height) const;
     bool HasShutters(const Window & window) const;
@@ -229,7 +233,8 @@ House::House(const HouseStyle & style) : m_style(style) {
     for (const HouseArcade & arcade : style.arcades) AddArcade(arcade);
     for (const HouseWindows & windows : style.windows) AddWindows(windows);
     AddDoor();
-    AddRoofs();
+    for (const HouseBlock & block : style.blocks) AddRoof(block);
+    for (const Coord3f & chimney : style.chimneys) AddChimney(chimney);
     for (const HouseBalcony & balcony : style.balconies) AddBalcony(balcony);
     for (const HouseStair & stair : style.stairs) AddStair(stair);
     for (const HousePanel & panel : style.panels) AddPanel(panel);
@@ -247,42 +252,38 @@ void House::AddBlock(const HouseBlock & block) {
         &block);
     if (block.roof == ROOF_ALONG || block.roof == ROOF_ACROSS || block.roof == ROOF_SLOPING)
         AddWall(MakeGables(block, GetRoofShape(block, m_style)), &block);
-    m_height = std::max(m_height, block.top + (block.roof == ROOF_FLAT ? FLAT_ROOF_PARAPET : block.roofRise));
+    m_height = std::max(m_height, block.top + (block.roof == ROOF_FLAT ? PARAPET_HEIGHT : block.roofRise));
 }
 
-void House::AddRoofs() {
-    for (const HouseBlock & block : m_style.blocks) {
-        const RoofShape shape = GetRoofShape(block, m_style);
-        if (block.roof == ROOF_NONE) continue;
-        if (block.roof == ROOF_HIPPED) {
-            Add(MakeHippedRoof(block, shape.overhang, shape.thickness + 1), ROOF, &block);
-        } else if (block.roof != ROOF_FLAT) {
-            Add(MakeSlopes(block, shape), ROOF, &block);
-        } else {
-            constexpr f32 THICKNESS = 6, CORNICE = 2.6f;
-            const Coord3f centre =
-                              ZUp((block.left + block.right) / 2, (block.back + block.front) / 2, block.top),
-                          half = {(block.right - block.left) / 2, (block.front - block.back) / 2, 0};
-            const Sdf outside = SdfBox(centre + VEC_UP * (FLAT_ROOF_PARAPET / 2 - 1),
-                                       half + Coord3f{0, 0, FLAT_ROOF_PARAPET / 2 + 1}, 0.4f),
-                      inside = SdfBox(centre + VEC_UP * 20, half + Coord3f{-THICKNESS, -THICKNESS, 20}, 0.2f);
-            Add(MakeSdf(
-                    block,
-                    [=](const Coord3f & p) { return std::max(outside.distance(p), -inside.distance(p)); }),
-                WALL, &block);
-            Add(SdfBox(centre + VEC_UP * -3, half + Coord3f{CORNICE, CORNICE, 2}, 0.4f), TRIM);
-        }
+void House::AddRoof(const HouseBlock & block) {
+    const RoofShape shape = GetRoofShape(block, m_style);
+    switch (block.roof) {
+    case ROOF_NONE: break;
+    case ROOF_FLAT: AddParapet(block); break;
+    case ROOF_HIPPED: Add(MakeHippedRoof(block, shape.overhang, shape.thickness + 1), ROOF, &block); break;
+    default: Add(MakeSlopes(block, shape), ROOF, &block);
     }
-    for (const Coord3f & chimney : m_style.chimneys) {
-        constexpr f32 LENGTH = 60, HALF_WIDTH = 7;
-        const f32 top = chimney.z;
-        Add(SdfBox(ZUp(chimney.x, chimney.y, top - LENGTH / 2), {HALF_WIDTH, HALF_WIDTH, LENGTH / 2}, 0.4f),
-            CHIMNEY);
-        Add(SdfBox(ZUp(chimney.x, chimney.y, top - 5), {HALF_WIDTH + 2, HALF_WIDTH + 2, 2}, 0.4f), CHIMNEY);
-        m_solid.Subtract(
-            SdfBox(ZUp(chimney.x, chimney.y, top), {HALF_WIDTH - 3.5f, HALF_WIDTH - 3.5f, 6}, 0.3f));
-        m_height = std::max(m_height, top);
-    }
+}
+
+void House::AddParapet(const HouseBlock & block) {
+    constexpr f32 THICKNESS = 6, CORNICE = 2.6f;
+    const Coord3f centre = ZUp((block.left + block.right) / 2, (block.back + block.front) / 2, block.top),
+                  half = {(block.right - block.left) / 2, (block.front - block.back) / 2, 0};
+    const Sdf outside = SdfBox(centre + VEC_UP * (PARAPET_HEIGHT / 2 - 1),
+                               half + Coord3f{0, 0, PARAPET_HEIGHT / 2 + 1}, 0.4f),
+              inside = SdfBox(centre + VEC_UP * 20, half + Coord3f{-THICKNESS, -THICKNESS, 20}, 0.2f);
+    Add(MakeSdf(block, [=](const Coord3f & p) { return std::max(outside.distance(p), -inside.distance(p)); }),
+        WALL, &block);
+    Add(SdfBox(centre + VEC_UP * -3, half + Coord3f{CORNICE, CORNICE, 2}, 0.4f), TRIM);
+}
+
+void House::AddChimney(const Coord3f & chimney) {
+    constexpr f32 LENGTH = 60, HALF_WIDTH = 7;
+    const Coord3f top = ZUp(chimney.x, chimney.y, chimney.z);
+    Add(SdfBox(top - VEC_UP * (LENGTH / 2), {HALF_WIDTH, HALF_WIDTH, LENGTH / 2}, 0.4f), CHIMNEY);
+    Add(SdfBox(top - VEC_UP * 5, {HALF_WIDTH + 2, HALF_WIDTH + 2, 2}, 0.4f), CHIMNEY);
+    m_solid.Subtract(SdfBox(top, {HALF_WIDTH - 3.5f, HALF_WIDTH - 3.5f, 6}, 0.3f));
+    m_height = std::max(m_height, chimney.z);
 }
 
 void House::AddArcade(const HouseArcade & arcade) {
@@ -324,12 +325,12 @@ void House::AddWindows(const HouseWindows & windows) {
                          m_style.isSouthern ? 13.0f : 11.5f,
                          windows.kind,
                          Hash(static_cast<u32>(m_windows.size()), m_style.file, 12)};
-        if (windows.kind == HouseWindows::BALCONY_DOOR) window.halfWidth = 11, window.halfHeight = 23;
+        if (windows.kind == HouseWindows::BALCONY_DOOR) window.halfWidth = 9, window.halfHeight = 23;
         if (windows.kind == HouseWindows::ROUND) window.halfWidth = window.halfHeight = 11;
         m_windows.push_back(window);
     }
     if (!m_style.isSouthern) return;
-    constexpr f32 RECESS = 4;
+    constexpr f32 RECESS = 3.4f;
     for (usize i = m_windows.size() - windows.positions.size(); i < m_windows.size(); ++i) {
         const Window & window = m_windows[i];
         if (window.kind == HouseWindows::ROUND) continue;
@@ -397,7 +398,8 @@ bool House::HasShutters(const Window & window) const {
 TrimPart House::GetPane(const Window & window) const {
     constexpr f32 LIT_FRACTION = 0.25f;  // in the north; lamps would look odd in the southern sun
     const f32 random = window.Random(0);
-    if (window.kind == HouseWindows::BALCONY_DOOR) return TRIM_BALCONY_DOOR;
+    if (window.kind == HouseWindows::BALCONY_DOOR)
+        return m_style.isSouthern ? TRIM_BALCONY_DOOR : TRIM_DOOR_OAK;
     if (window.kind == HouseWindows::ROUND) return TRIM_ROUND_WINDOW;
     if (m_style.isSouthern) return random < 0.5f ? TRIM_WINDOW_WHITE : TRIM_WINDOW_CURTAIN;
     return random < LIT_FRACTION ? TRIM_WINDOW_LIT : TRIM_WINDOW_DARK;
@@ -411,12 +413,12 @@ void House::AddWindowTrims(const Window & window) {
                       to = window.centre + right * end + out * endOffset, up = VEC_UP * window.halfHeight;
         m_trims.AddPanel(from + up, to + up, from - up, part);
     };
-    const f32 paneOffset = m_style.isSouthern && window.kind != HouseWindows::ROUND ? -3.5f : OFFSET;
+    const f32 paneOffset = m_style.isSouthern && window.kind != HouseWindows::ROUND ? -2.9f : OFFSET;
     addPanel(-window.halfWidth, paneOffset, window.halfWidth, paneOffset, GetPane(window));
     if (window.kind == HouseWindows::ROUND) return;
     const TrimPart frame = m_style.isSouthern ? TRIM_SANDSTONE : TRIM_WOOD_DARK;
-    constexpr f32 SILL_HALF_DEPTH = 2;
-    if (window.kind != HouseWindows::BALCONY_DOOR)
+    constexpr f32 SILL_HALF_DEPTH = 1.6f;
+    if (window.kind == HouseWindows::WINDOW)
         m_trims.AddBox(window.centre - VEC_UP * (window.halfHeight + 1.3f) + out * SILL_HALF_DEPTH, out,
                        window.halfWidth + 3, 1.3f, SILL_HALF_DEPTH, frame);
     if (!m_style.isSouthern)
@@ -424,16 +426,16 @@ void House::AddWindowTrims(const Window & window) {
                        window.halfWidth + 2.5f, 1.6f, 1.2f, frame);
     if (HasShutters(window)) {
         // Some are closed. Open ones stand off the wall at different angles.
-        constexpr f32 MAX_OFFSET = 3.6f;
+        constexpr f32 MAX_OFFSET = 3;
         for (const f32 side : {1.0f, -1.0f}) {
             const f32 hinge = side * window.halfWidth;
             const bool isClosed = window.IsShutterClosed(side);
-            const f32 end = isClosed ? side * 0.2f : hinge + side * window.halfWidth * 0.96f,
-                      endOffset = isClosed ? 0.3f : OFFSET + MAX_OFFSET * window.Random(side > 0 ? 3 : 4);
+            const f32 end = isClosed ? 0 : hinge + side * window.halfWidth * 0.96f, hingeOffset = 2 * OFFSET,
+                      endOffset = hingeOffset + (isClosed ? 0 : MAX_OFFSET * window.Random(side > 0 ? 3 : 4));
             if (side > 0)
-                addPanel(hinge, OFFSET, end, endOffset, m_style.shutters);
+                addPanel(hinge, hingeOffset, end, endOffset, m_style.shutters);
             else
-                addPanel(end, endOffset, hinge, OFFSET, m_style.shutters);
+                addPanel(end, endOffset, hinge, hingeOffset, m_style.shutters);
         }
     }
     if (window.kind == HouseWindows::FLOWERS) {
@@ -485,7 +487,7 @@ void House::AddPanel(const HousePanel & panel) {
 
 // --- colours
 
-// Roofs, balconies and awnings shade the walls below them.
+// Roofs and balconies shade the walls below them.
 f32 House::LightBelowEaves(const SurfacePoint & point) const {
     if (point.normal.z < -0.5f) return 1;
     constexpr f32 STEP_FACTOR = 1.55f, MAX_DISTANCE = 46, SOFTNESS = 4.5f;
@@ -586,7 +588,7 @@ Color House::WallColor(const SurfacePoint & point, const HouseBlock * block) con
     if (block->wall == WALL_RENDER) return plaster * (height < 2 * PLINTH_HEIGHT ? 0.72f : 1.0f);
     if (block->wall == WALL_TIMBER)
         return Mix(plaster, WoodColor(point, BEAM, VEC_UP), BeamMask(point, *block, along, halfWidth));
-    // Big stones at the corners, and a band below the upper floor.
+    // big stones at the corners
     const f32 courseHeight = 11, course = std::floor(height / courseHeight),
               inCourse = height - course * courseHeight, stoneLength = std::fmod(course, 2.0f) ? 9.0f : 15.0f,
               fromCorner = halfWidth - std::fabs(along);
@@ -623,17 +625,17 @@ Color House::RoofColor(const SurfacePoint & point, const HouseBlock & block) con
     return RoundTileColor(point, m_style.roof, along, (ridgeHeight + 20 + point.position.z) / steepness);
 }
 
-// Returns false outside of windows. Seen from afar, where the trims are not drawn.
+// What the trims show, for greater distances. Returns false outside of windows.
 bool House::PaintWindow(const SurfacePoint & point, Color * color) const {
     for (const Window & window : m_windows) {
         const Coord3f offset = point.position - window.centre;
         if (MathDot3(point.normal, window.Outwards()) < 0.7f ||
             std::fabs(MathDot3(offset, window.Outwards())) > 5)
             continue;
+        constexpr f32 FRAME = 3;
         const f32 x = MathDot3(offset, window.Right()), side = x > 0 ? 1 : -1,
                   across = std::fabs(x) / window.halfWidth, v = 0.5f + offset.z / (2 * window.halfHeight);
-        constexpr f32 FRAME = 3;
-        if (std::fabs(offset.z) > window.halfHeight + FRAME || v < 0 || v > 1) {
+        if (v < 0 || v > 1) {
             if (std::fabs(x) > window.halfWidth + FRAME || std::fabs(offset.z) > window.halfHeight + FRAME)
                 continue;
             *color =
@@ -663,13 +665,10 @@ Color House::ColorAt(const SurfacePoint & point) const {
         part.material == WALL && part.block && point.position.y < part.block->front - DOOR_RECESS + 1)
         return TrimGetColor(m_style.door, 0.5f - (point.position.x - m_style.doorX) / (2 * DOOR_HALF_WIDTH),
                             1 - height / DOOR_HEIGHT);
-    if (part.material == TRIM) {
-        SurfacePoint side = point;  // without the moss that grows on top of stones
-        if (point.normal.z < -0.7f) side.normal = VEC_FRONT;
-        return (m_style.isSouthern || height < 5 ? MasonryColor(side, m_style.stone * 1.08f, 24)
+    if (part.material == TRIM)
+        return (m_style.isSouthern || height < 5 ? MasonryColor(point, m_style.stone * 1.08f, 24)
                                                  : WoodColor(point, BEAM * 1.2f, VEC_UP)) *
                light;
-    }
     Color color;
     return (PaintWindow(point, &color) ? color : WallColor(point, part.block)) * light;
 }
@@ -704,10 +703,15 @@ void House::Write(const Mesh & solidMesh) const {
     model.AddSilhouette(86, m_height);
     // Houses do not stop the camera: they fade out if they hide the player.
     for (const HouseBlock & block : m_style.blocks) {
-        const f32 top = block.top + 0.5f * block.roofRise;
+        const RoofShape roof = GetRoofShape(block, m_style);
+        const bool hasGables = block.roof == ROOF_ALONG || block.roof == ROOF_ACROSS;
+        const f32 top = hasGables ? block.top : block.top + 0.5f * block.roofRise;
         model.AddCollisionBox(
             ZUp((block.left + block.right) / 2, (block.back + block.front) / 2, (block.bottom + top) / 2),
             {(block.right - block.left) / 2, (block.front - block.back) / 2, (top - block.bottom) / 2});
+        if (hasGables)
+            model.AddCollisionRoof(roof.centre, roof.down, roof.halfLength, roof.span, block.top,
+                                   roof.ridgeHeight);
     }
     model.Write();
 }

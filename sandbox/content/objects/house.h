@@ -70,7 +70,7 @@ struct HouseBalcony {
 struct HouseStair {  // outside, along the side wall; its upper end is at the back
     f32 left, right, front, back, height;
 };
-struct HousePanel {  // flat on a wall: plants, pots. Other trims have their natural position
+struct HousePanel {  // an awning, a sign, or something flat such as a plant
     TrimPart part;
     HouseSide side;
     f32 position, bottom;  // of its centre along the wall, and its lower edge

@@ -121,7 +121,7 @@ Color CasementWindow(const Spot & spot, const Color & paint,
                              static_cast<u32>(row) * 2 + (spot.FromCentre() > 0));
     const f32 opening = 1.5f + 0.42f * spot.width * SmoothStep(0.1f, 0.75f, spot.y / spot.height);
     if (hasCurtain && mullion > opening * 0.62f)
-        glass = Color{0.66f, 0.62f, 0.54f} * (0.6f + 0.3f * std::sin(spot.x * 2.6f));
+        glass = Color{0.66f, 0.62f, 0.54f} * (0.80f + 0.12f * std::sin(spot.x * 1.9f));
     return glass * shadow;
 }
 
@@ -356,7 +356,6 @@ constexpr Part PARTS[] = {
     {896, 844, 128, 128, [](const Spot & s) { return Sign(s, OLIVE * 0.7f, IsKey); }},
     {0, 844, 512, 44, [](const Spot & s) { return Beam(s, BEAM * 1.15f); }},
     {0, 888, 512, 44, [](const Spot & s) { return Beam(s, {0.50f, 0.38f, 0.25f}); }},
-    {0, 932, 512, 44, [](const Spot & s) { return Ashlar(s, STONE); }},
     {0, 976, 512, 44, [](const Spot & s) { return Ashlar(s, {0.94f, 0.84f, 0.67f}); }},
     {512, 972, 512, 44, [](const Spot & s) { return IRON * (1.2f + 0.3f * Noise(Coord3f{s.x, s.y, 0})); }}};
 static_assert(std::size(PARTS) == TRIM_PART_COUNT);

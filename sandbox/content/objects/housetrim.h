@@ -38,7 +38,6 @@ enum TrimPart : u32 {  // a rectangle of the texture
     TRIM_SIGN_KEY,
     TRIM_WOOD_DARK,  // plain materials
     TRIM_WOOD_LIGHT,
-    TRIM_STONE,
     TRIM_SANDSTONE,
     TRIM_IRON,
     TRIM_PART_COUNT
