@@ -405,7 +405,11 @@ void TrimMesh::AddPanel(const Coord3f & topLeft, const Coord3f & topRight, const
     constexpr f32 BORDER = 0.5f;  // texels; keeps out the adjacent part
     const Part & source = PARTS[part];
     const Coord3f right = topRight - topLeft, down = bottomLeft - topLeft;
-    const u32 first = static_cast<u32>(m_mesh.vertices.size());
+    const bool isOpaque = part <= TRIM_BALCONY_DOOR ||
+                          (part >= TRIM_WINDOW_DARK && part <= TRIM_SHUTTER_RED) || part >= TRIM_WOOD_DARK;
+    Mesh & mesh = isOpaque ? m_opaqueMesh : m_transparentMesh;
+    m_hasLight = m_hasLight || part == TRIM_WINDOW_LIT;
+    const u32 first = static_cast<u32>(mesh.vertices.size());
     // Plain materials are not stretched.
     const bool isPlain = part >= TRIM_WOOD_DARK;
     const f32 usedWidth =
@@ -415,7 +419,7 @@ void TrimMesh::AddPanel(const Coord3f & topLeft, const Coord3f & topRight, const
         const auto toTexture = [=](f32 from, f32 size, f32 fraction) {
             return (from + Mix(BORDER, size - BORDER, fraction)) / TEXTURE_SIDE;
         };
-        m_mesh.vertices.push_back(
+        mesh.vertices.push_back(
             {topLeft + right * u + down * v,
              Normalize(Cross(right, down)),
              {toTexture(static_cast<f32>(source.left), static_cast<f32>(source.width) * usedWidth, u),
@@ -424,7 +428,7 @@ void TrimMesh::AddPanel(const Coord3f & topLeft, const Coord3f & topRight, const
              {}});
     }
     for (const u32 corner : {0u, 1u, 2u, 1u, 3u, 2u})
-        m_mesh.indices.push_back(static_cast<u16>(first + corner));
+        mesh.indices.push_back(static_cast<u16>(first + corner));
 }
 
 void TrimMesh::AddBox(const Coord3f & centre, const Coord3f & outwards, f32 halfWidth, f32 halfHeight,
@@ -441,13 +445,23 @@ void TrimMesh::AddBox(const Coord3f & centre, const Coord3f & outwards, f32 half
 
 void TrimMesh::AddTo(ModelFile * model) const {
     const u32 texture = model->file.textures.Count();
-    model->file.textures.Add(TEXTURE_HOUSE_TRIM), model->file.textures.Add(TEXTURE_HOUSE_TRIM_GLOW);
-    const u32 material = model->AddMaterial(
-        {GR_TEXOP_LOAD_IF_ALPHA, GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT, true, MDL_NONE, 0},
-        {{.texture = texture, .blit = MDL_NONE, .op = GR_TEXOP_LOAD},
-         {texture + 1, MDL_NONE, GR_TEXOP_ADD, MDL_LAYER_EMISSIVE, 0, 0, {}}});
-    model->AddMesh(m_mesh, material);
-    constexpr u32 HIDDEN_LEVEL = 2;
-    model->AddMesh({.vertices = {m_mesh.vertices[0]}, .indices = {}}, material,
-                   HIDDEN_LEVEL * MDL_MESH_LOD_UNIT);
+    model->file.textures.Add(TEXTURE_HOUSE_TRIM);
+    std::vector<MdlLayer> layers = {{.texture = texture, .blit = MDL_NONE, .op = GR_TEXOP_LOAD}};
+    if (!m_transparentMesh.indices.empty()) {
+        const u32 material = model->AddMaterial(
+            {GR_TEXOP_LOAD_IF_ALPHA, GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT, true, MDL_NONE, 0},
+            layers);
+        constexpr u32 HIDDEN_LEVEL = 2;
+        model->AddMesh(m_transparentMesh, material);
+        model->AddMesh({.vertices = {m_transparentMesh.vertices[0]}, .indices = {}}, material,
+                       HIDDEN_LEVEL * MDL_MESH_LOD_UNIT);
+    }
+    if (m_opaqueMesh.indices.empty()) return;
+    if (m_hasLight) {
+        model->file.textures.Add(TEXTURE_HOUSE_TRIM_GLOW);
+        layers.push_back({texture + 1, MDL_NONE, GR_TEXOP_ADD, MDL_LAYER_EMISSIVE, 0, 0, {}});
+    }
+    model->AddMesh(m_opaqueMesh,
+                   model->AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0}, layers),
+                   MDL_MESH_NEAR_ONLY);
 }

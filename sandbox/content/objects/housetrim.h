@@ -46,7 +46,7 @@ Color TrimGetColor(TrimPart part, f32 u, f32 v);  // 0 to 1, from the part's top
 
 class TrimMesh {
 public:
-    // Corners as seen from the front: top left, top right, bottom left. Visible from both sides.
+    // Corners as seen from the front: top left, top right, bottom left.
     void AddPanel(const Coord3f & topLeft, const Coord3f & topRight, const Coord3f & bottomLeft,
                   TrimPart part);
     // Without a back. outwards: horizontal unit vector
@@ -55,7 +55,9 @@ public:
     void AddTo(ModelFile * model) const;
 
 private:
-    Mesh m_mesh;
+    Mesh m_opaqueMesh;  // doors, windows, boxes: covers much of the screen, so it needs the cheaper material
+    Mesh m_transparentMesh;  // parts with holes, visible from both sides
+    bool m_hasLight = false;
 };
 
 void WriteTrimTextures();
