@@ -432,7 +432,7 @@ void House::AddWindowTrims(const Window & window) {
             const bool isClosed = window.IsShutterClosed(side);
             const f32 end = isClosed ? 0 : hinge + side * window.halfWidth * 0.96f, hingeOffset = 2 * OFFSET,
                       endOffset = hingeOffset + (isClosed ? 0 : MAX_OFFSET * window.Random(side > 0 ? 3 : 4));
-            if (side > 0)
+            if (hinge < end)
                 addPanel(hinge, hingeOffset, end, endOffset, m_style.shutters);
             else
                 addPanel(end, endOffset, hinge, hingeOffset, m_style.shutters);
