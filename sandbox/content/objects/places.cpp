@@ -306,8 +306,8 @@ void WritePavilion() {
         if (radius < 3 && height > HEIGHT - 12) return LayerColors{WoodColor(point, WOOD, VEC_UP)};
         const f32 stripe = std::atan2(point.position.x, point.position.y) / TWO_PI * STRIPES + 40,
                   seam = std::fabs(std::remainder(stripe, 1.0f)) * radius / STRIPES * TWO_PI;
-        const bool isGreen =
-            std::fmod(stripe, 2.0f)<1, isBorder = radius> RADIUS + 1 && height < EAVES_HEIGHT + 9;
+        const bool isGreen = std::fmod(stripe, 2.0f) < 1;
+        const bool isBorder = radius > RADIUS + 1 && height < EAVES_HEIGHT + 9;
         const Color canvas = isGreen != isBorder ? Color{0.36f, 0.44f, 0.27f} : Color{0.80f, 0.73f, 0.56f};
         return LayerColors{ClothColor(point, canvas) *
                            ((0.86f + 0.24f * Grain(point.position * 0.07f)) * (seam < 0.6f ? 0.75f : 1.0f) *
