@@ -445,8 +445,7 @@ void PrefInit(const PrefCallbacks & callbacks) {
     ResetServerLocations();
     FrameSetKeyRemap(OS_KEYS, s_keyMap);
     ResetLocation(PREF_LOCATION_LOCAL);
-    if (!ParamGetFlag(PARAM_FLAG_PREF_RESET_LOCAL)) PrefLoadLocalOptions();
-    PrefLoadLocalTexts();
+    if (!ParamGetFlag(PARAM_FLAG_PREF_RESET_LOCAL)) PrefLoadLocal();
 }
 
 // --- Records of the servers

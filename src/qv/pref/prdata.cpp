@@ -326,36 +326,26 @@ bool PrefDataLoad(PrefLocation location, u32 bytes, const void * data) {
 static constexpr const char16_t * SECTION = u"Prefs";
 static constexpr u32 PROFILE_FILE_ID = 3;
 
-// An empty profile if the file is missing. The caller closes it.
-static HProfile OpenLocalProfile() {
+void PrefLoadLocal() {
     const HProfile profile = ProfileCreate();
     const FilePath path(PROFILE_FILE_ID);
-    ProfileAddFile(profile, path);
-    return profile;
-}
-
-void PrefLoadLocalOptions() {
-    const HProfile profile = OpenLocalProfile();
-    const auto readValue = [&](const char16_t * name, u32 defaultValue) {
-        return ProfileGetUnsigned(profile, SECTION, name, defaultValue);
-    };
-    PrefForEachIn<PrefFlag>(PREF_LOCATION_LOCAL, [&](PrefFlag pref, const auto & info) {
-        PrefStoreFlag(pref, readValue(info.name, PrefGetFlag(pref)));
-    });
-    PrefForEachIn<PrefEnum>(PREF_LOCATION_LOCAL, [&](PrefEnum pref, const auto & info) {
-        PrefStoreEnumIndex(pref, readValue(info.name, PrefGetEnumIndex(pref)));
-    });
-    PrefForEachIn<PrefValue>(PREF_LOCATION_LOCAL, [&](PrefValue pref, const auto & info) {
-        PrefLoadValue(pref, readValue(info.name, PrefGetValueStored(pref)));
-    });
-    HandleClose(profile);
-}
-
-void PrefLoadLocalTexts() {
-    const HProfile profile = OpenLocalProfile();
-    PrefForEachIn<PrefString>(PREF_LOCATION_LOCAL, [&](PrefString pref, const auto & info) {
-        PrefStoreString(pref, ProfileGetString(profile, SECTION, info.name, PrefGetString(pref)));
-    });
+    if (ProfileAddFile(profile, path)) {
+        const auto readValue = [&](const char16_t * name, u32 defaultValue) {
+            return ProfileGetUnsigned(profile, SECTION, name, defaultValue);
+        };
+        PrefForEachIn<PrefFlag>(PREF_LOCATION_LOCAL, [&](PrefFlag pref, const auto & info) {
+            PrefStoreFlag(pref, readValue(info.name, PrefGetFlag(pref)));
+        });
+        PrefForEachIn<PrefEnum>(PREF_LOCATION_LOCAL, [&](PrefEnum pref, const auto & info) {
+            PrefStoreEnumIndex(pref, readValue(info.name, PrefGetEnumIndex(pref)));
+        });
+        PrefForEachIn<PrefValue>(PREF_LOCATION_LOCAL, [&](PrefValue pref, const auto & info) {
+            PrefLoadValue(pref, readValue(info.name, PrefGetValueStored(pref)));
+        });
+        PrefForEachIn<PrefString>(PREF_LOCATION_LOCAL, [&](PrefString pref, const auto & info) {
+            PrefStoreString(pref, ProfileGetString(profile, SECTION, info.name, PrefGetString(pref)));
+        });
+    }
     HandleClose(profile);
 }
 

@@ -20,7 +20,5 @@ void PrefDataBuild(PrefLocation location, TArray<u8> * record);
 // and was ignored.
 bool PrefDataLoad(PrefLocation location, u32 bytes, const void * data);
 
-// The local profile. Its texts are not options, but the player's data.
-void PrefLoadLocalOptions();
-void PrefLoadLocalTexts();
+void PrefLoadLocal();
 bool PrefSaveLocal();

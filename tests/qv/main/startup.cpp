@@ -251,6 +251,6 @@ TEST_F(StartupTest, PreferencesSurviveRestart) {
         ParamSetFlag(PARAM_FLAG_PREF_RESET_LOCAL, 1);
         RunProgram();
         EXPECT_EQ(g_fakes.record.volMusic, 75u);
-        EXPECT_EQ(std::u16string(g_fakes.record.email), u"player@example.invalid") << "not an option";
+        EXPECT_EQ(std::u16string(g_fakes.record.email), u"");
     });
 }

@@ -259,8 +259,7 @@ TEST(PrefData, LocalProfile) {
     ChangeAllRandomly(&random);
     PrefSetEnum(PREF_ENUM_FPS_LIMIT, 1);
     PrefSetString(PREF_STRING_EMAIL, u"");
-    PrefLoadLocalOptions();
-    PrefLoadLocalTexts();
+    PrefLoadLocal();
     PrefStoreDefaultWindow(PREF_WINDOW_OPTIONS_PREGAME);  // the one local window is not stored
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_FPS_LIMIT), 3);
     EXPECT_EQ(std::u16string(PrefGetString(PREF_STRING_EMAIL)), u" a, b ; c");
@@ -272,7 +271,7 @@ TEST(PrefData, LocalProfile) {
     const HFile file = FileOpenId(3, FILE_OPEN_WRITE);
     FileWrite(file, text.data(), static_cast<u32>(text.size() * 2));
     HandleClose(file);
-    PrefLoadLocalOptions();
+    PrefLoadLocal();
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_FPS_LIMIT), 3);
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_UI_SCALE), 1);
     EXPECT_EQ(PrefGetValue(PREF_VALUE_VOL_MUSIC), 0u);
