@@ -249,21 +249,20 @@ static void AddLeftoverFile(InSteps * steps, const char16_t * folder, const char
     steps->push_back(std::make_unique<CInLeftoverFile>(path));
 }
 
-// Adds files that the program writes itself, next to the executable and in the folder for reports. Screenshots there
-// belong to the player and are kept.
+// Adds files that the program writes next to the executable. Those in the player's documents are kept, and only an
+// empty folder is deleted there.
 static void AddLeftoverFiles(InSteps * steps, const char16_t * program) {
-    char16_t folder[MAX_PATH], reportFolder[MAX_PATH], name[MAX_PATH];
+    char16_t folder[MAX_PATH], dataFolder[MAX_PATH], name[MAX_PATH];
     PathGetDir(folder, program, MAX_PATH);
-    OsGetDataFolder(reportFolder, MAX_PATH);
-    steps->push_back(std::make_unique<CInFolder>(reportFolder, reportFolder));
+    OsGetDataFolder(dataFolder, MAX_PATH);
+    steps->push_back(std::make_unique<CInFolder>(dataFolder, dataFolder));
     for (const char16_t * ext : {u".dat", u".ini", u".tmp", u".new", u".try"}) {
         PathSetExt(name, PathGetFileName(program), ext, MAX_PATH);
         AddLeftoverFile(steps, folder, name);
     }
-    for (const char16_t * location : {folder, reportFolder})
-        for (const char16_t * report : {u"" PRODUCT_DEVELOPER ".log", u"NetworkDiag.log", u"MemErr.log",
-                                        u"Crash.dmp", u"reconnect.dat"})
-            AddLeftoverFile(steps, location, report);
+    for (const char16_t * report :
+         {u"" PRODUCT_DEVELOPER ".log", u"NetworkDiag.log", u"MemErr.log", u"Crash.dmp", u"reconnect.dat"})
+        AddLeftoverFile(steps, folder, report);
 }
 
 // Copies the configuration file next to the installer, which may contain the publisher's keys

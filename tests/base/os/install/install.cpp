@@ -1,5 +1,6 @@
 #include "base/os/install/install.h"
 #include "base/os/install/installstep.h"
+#include "base/os/system/appinfo.h"
 #include "base/os/system/path.h"
 #include "base/rtl/product.h"
 #include "host/system/file.h"
@@ -111,11 +112,14 @@ TEST_F(InstallTest, FailureRevertsAllSteps) {
 }
 
 TEST_F(InstallTest, UninstallRemovesEverything) {
+    char16_t path[MAX_PATH];
+    InGetUserDataPath(path, MAX_PATH);
+    OsSetDataFolder(path);
+    WriteFile("/home/Documents/Thalvenar/NetworkDiag.log");  // belongs to the player
     for (const bool machine : {true, false}) {
         if (!machine) CloseMachineFolders();
         const auto oldFiles = Snapshot();  // with the player's folder for games, still empty
         ASSERT_TRUE(Apply("the program"));
-        char16_t path[MAX_PATH];
         EXPECT_TRUE(InGetInstallPath(MAX_PATH, path));
         EXPECT_EQ(path, m_program);
         EXPECT_EQ(InGetTerritory(), -1);
@@ -132,7 +136,8 @@ TEST_F(InstallTest, UninstallRemovesEverything) {
         ASSERT_TRUE(
             Apply("the program again"));  // keeps the list of folders that the first installation created
         EXPECT_EQ(Snapshot().size(), installed.size()) << "replaces the menu entries";
-        WriteFile("/games/My $Games \"100%\"/Thalvenar/Thalvenar.dat");
+        for (const char * name : {"Thalvenar.dat", "NetworkDiag.log"})
+            WriteFile(std::string("/games/My $Games \"100%\"/Thalvenar/") + name);
         WriteFile(menu + "Thalvenar im Netz.desktop");
         InUninstall();
         EXPECT_EQ(Snapshot(), oldFiles);
