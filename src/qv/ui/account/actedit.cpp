@@ -106,7 +106,7 @@ void CAccountEdit::OnCreate(FrameParam) {
          MENU},
         {{CHILD_PASSWORD, u"TypePasswordBtn", UiCtlBtnProc, TextId{140}, CHOICE_STYLES}, MENUS},
         {{CHILD_ADDRESS, u"TypeAddressBtn", UiCtlBtnProc, TextId{138}, CHOICE_STYLES}, MENUS},
-        {{CHILD_PARTNER, u"TolvaneExplain", CtlTextMlProc, TextId{41047}}, 1 << PAGE_MENU_PARTNER},
+        {{CHILD_PARTNER, u"TolvaneExplain", CtlTextMlProc, TextId{41047}}, MENUS},
         {{CHILD_RESET_PAGE, u"PasswordReset", UiCtlInstanceProc<CResetPage>},
          1 << PAGE_RESET,
          Child::INPUT_FORM},

@@ -64,6 +64,7 @@ TEST(EditAccount, OpensWebPageStoreAndReset) {
     harness.Show(ActFrEditProc);
     player.Wait(300);
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext")));
+    EXPECT_TRUE(player.CanSee("one of our partners"));
     player.Click("Password");
     player.TakeScreenshot("account_edit");
     player.Click("Next");
