@@ -16,7 +16,10 @@ static void OpenStoreAfterLogin(const EventHdr *, const void *) {
     if (UiGetState() == UI_STATE_LOGIN) s_hasOpenedStore = false;
     if (UiGetState() != UI_STATE_CHAR_SELECT || s_hasOpenedStore || !FindCharSelectFrame()) return;
     s_hasOpenedStore = true;
-    StoreSetOfferRule([](u32 product) { return ConstStoreGet(product).isForSale; });
+    StoreSetOfferRule([](u32 product) {
+        const StoreCart * cart = StoreGetCart();
+        return cart && cart->IsInCatalog(product);
+    });
     OpenStore({.offers = STORE_OFFER_SKILLS | SUMMER_OFFER | STORE_OFFER_SLOTS, .opensPromo = 1});
 }
 

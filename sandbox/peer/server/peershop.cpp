@@ -39,10 +39,14 @@ static u32 GetCurrency(const PeerAccount & account) {
     return account.territory < std::size(CURRENCIES) ? CURRENCIES[account.territory] : CURRENCY_ALL;
 }
 
+// Null if the sandbox does not have the product.
 static const ConstStore * FindProduct(u32 code) {
+    constexpr u32 MISSING_PRODUCTS[] = {
+        PRODUCT_FIRST_BOXED,      PRODUCT_SECOND_BOXED,    PRODUCT_THIRD_BOXED, PRODUCT_WORKSHOP,
+        PRODUCT_FIRST_SKILLS_OLD, PRODUCT_JUBILEE_EDITION, PRODUCT_TALES};
     for (u32 index = 0; index < STORE_ENTRIES; ++index)
         if (const ConstStore & product = ConstStoreGet(index); product.code == code && product.isForSale)
-            return &product;
+            return std::ranges::count(MISSING_PRODUCTS, index) ? nullptr : &product;
     return nullptr;
 }
 

@@ -114,7 +114,7 @@ private:
                     VerifyMatrixAnswerRequest, CreateAccountRequest, ChangeEmailRequest, SavePrefsRequest,
                     DeleteCharacterRequest, PlayCharacterRequest, RenameCharacterRequest, SaveSummaryRequest,
                     GetDistrictCountsRequest, TravelRequest, FriendAddRequest, FriendRemoveRequest,
-                    FriendSetStatusRequest, ShopPurchaseRequest>(
+                    FriendSetStatusRequest, ShopCatalogRequest, ShopPurchaseRequest>(
             MSG_PROTOCOL_LOGIN,
             MakeReceivedDefs<LoginMsg, CreateAccountMsg, DistrictCountsMsg, TravelMsg, TerritoryMsg,
                              CharacterMsg, AccountPrefsMsg, EmailStatusMsg, GameAccountsMsg,
@@ -124,6 +124,7 @@ private:
                              ResultMsg<RenameCharacterRequest::ID>, ResultMsg<SaveSummaryRequest::ID>,
                              FriendMsg, AccountAccessMsg, AccountFeatureMsg, ResultMsg<FriendAddRequest::ID>,
                              ResultMsg<FriendRemoveRequest::ID>, ResultMsg<FriendSetStatusRequest::ID>,
+                             ShopCatalogMsg<ShopCatalogRequest::ID>,
                              ShopPurchaseMsg<ShopPurchaseRequest::ID>>());
         RegisterAll<GamePing, GameEnterRequest, MissionLeave, ChatSay>(
             MSG_PROTOCOL_GAME, MakeReceivedDefs<GamePong, MissionInstanceMsg, MissionValueMsg,

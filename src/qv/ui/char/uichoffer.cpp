@@ -88,7 +88,7 @@ constexpr u32 NO_PRODUCT = STORE_ENTRIES;
 bool IsRuleFulfilled(const OfferRule & rule) {
     const u64 access = GcGetAccessMask(), access2 = GcGetAccessMask2();
     const auto isUnsetOrOverlaps = [](u64 bits, u64 mask) { return !bits || bits & mask; };
-    return ConstStoreGet(rule.product).isForSale && isUnsetOrOverlaps(rule.requiredAccess, access) &&
+    return isUnsetOrOverlaps(rule.requiredAccess, access) &&
            isUnsetOrOverlaps(rule.requiredAccess2, access2) &&
            isUnsetOrOverlaps(rule.missingAccess, ~access) &&
            isUnsetOrOverlaps(rule.missingAccess2, ~access2) &&

@@ -6,6 +6,7 @@
 #include "net/const/loginmsg.h"
 #include "qv/char/chsummary.h"
 #include "qv/chat/chat.h"
+#include "qv/const/conststore.h"
 #include "qv/net/cli/gcshop.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/char/uichslots.h"
@@ -73,6 +74,22 @@ TEST_F(CharSelectTest, PromotionHasSizeOfItsImage) {
         EXPECT_EQ(FrameGetGeometry(m_player.WaitForFrame("Purchase")).size, size) << flags;
         m_player.TakeScreenshot("select_offer_" + std::to_string(flags));
     }
+}
+
+TEST_F(CharSelectTest, PromotesWhatAccountLacks) {
+    m_player.Servers().Run([&] {
+        PeerAccount & account = *m_player.Servers().Accounts().Find("player@sandbox.invalid");
+        account.ownedExtras &= ~STORE_TALES;
+        for (const u32 feature : {STORE_FEATURE_NAME_CHANGE, STORE_FEATURE_MERCENARY,
+                                  STORE_FEATURE_FULL_MAKEOVER, STORE_FEATURE_SLOTS})
+            account.features[StoreGetAccountFeatures(feature)[0].feature] = 5;
+    });
+    LogIn("player");
+    const GcShopOffer offer = {NET_SUCCESS, 0};
+    FrameBroadcastSystem<FrameMsgAppEvent>({GC_EVENT_OFFER, false, sizeof(offer), &offer});
+    m_player.WaitForFrame("Purchase");
+    m_player.TakeScreenshot("select_offer_tales");
+    EXPECT_TRUE(m_player.CanSee("Tales of the old road"));
 }
 
 TEST_F(CharSelectTest, DeletesAfterNameIsTyped) {

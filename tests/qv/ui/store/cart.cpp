@@ -80,6 +80,9 @@ TEST(StoreCart, LimitsProductsByAccountAndCart) {
         {"storage pane, all owned", 1, 0, {{120, 1}}, {}, 87, STORE_NOT_AVAILABLE, 0},
         {"three storage panes, four owned", 1, 0, {{118, 4}}, {}, 88, STORE_MAY_ADD, 1},
         {"character slots, those of chapters do not count", 7, 0, {{1, 6}}, {}, 19, STORE_MAY_ADD, 24},
+        {"boxed chapter", 0, 0, {}, {}, 6, STORE_MAY_ADD, 1},
+        {"tales without a chapter", 0, 0, {}, {}, 56, STORE_NEEDS_ANY_CHAPTER, 0},
+        {"tales", 1, 0, {}, {}, 56, STORE_MAY_ADD, 1},
         {"discontinued product", 7, 0, {}, {}, 20, STORE_NOT_AVAILABLE, 0},
     };
     for (const Case & test : cases) {

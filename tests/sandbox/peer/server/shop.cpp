@@ -7,6 +7,7 @@
 #include "sandbox/peer/game/growth/gamegrowth.h"
 #include "sandbox/peer/game/item/gameitems.h"
 #include "tests/sandbox/peer/testclient.h"
+#include <algorithm>
 
 namespace {
 
@@ -74,10 +75,12 @@ TEST(ShopServer, ProductsAreDelivered) {
         return possessions;
     };
     const std::map<u32, u32> defaultFeatures = PeerAccount().GetFeatures();
+    const auto catalog = buyer.Request<ShopCatalogMsg<ShopCatalogRequest::ID>>(ShopCatalogRequest{});
     u32 boughtCount = 0;
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
         const ConstStore & productData = ConstStoreGet(product);
-        if (!productData.isForSale || (productData.region && productData.region != REGION) ||
+        if (!std::count(catalog.codes.items, catalog.codes.items + catalog.codes.count, productData.code) ||
+            (productData.region && productData.region != REGION) ||
             defaultFeatures.contains(productData.feature))
             continue;
         const Possessions oldPossessions = getPossessions(true);
