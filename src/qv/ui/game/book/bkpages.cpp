@@ -153,7 +153,7 @@ void CContents::SetRange(u32 firstPage, u32 endPage, BkPageSide side) {
     const ConstBook & definition = ItemBookDefGet(BkGetBook().bookId);
     const bool isEmpty = firstPage >= endPage;
     m_isRight = side == BK_RIGHT_PAGE;
-    SetPaper(m_isRight ? BkPaper::RIGHT : BkPaper::LEFT);
+    SetPaper(m_isRight ? BkPaper::RIGHT : BkPaper::LEFT_PICTURE);
     CtlFrameListClear(Child(CHILD_ROWS));
     for (u32 page = firstPage; page < endPage; ++page)
         FrameSend(CtlFrameListAddItem(Child(CHILD_ROWS), FRAME_STYLE_NONE, page, BkContentsRowProc),
