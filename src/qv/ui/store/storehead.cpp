@@ -14,7 +14,6 @@ namespace {
 class CLogo final : public UiCtlInstance {
 private:
     static constexpr u32 CHILD_CAPTION = 0;
-    static constexpr f32 TEXT_HEIGHT = 22;
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_STORE{33141};
@@ -22,15 +21,15 @@ private:
                                          CtlTextProc, TextEncode(TEXT_STORE));
         FrameSetTextStyle(text, CONST_STYLE_HEADER_1);
         CtlTextSetColor(text, UI_WHITE);
-        CtlTextSetTextFlags(text, GR_FONT_SHADOW);
+        CtlTextSetTextFlags(text, GR_FONT_GLOW);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        FrameSetRect(Child(CHILD_CAPTION), {0, 0}, {msg.size.x, TEXT_HEIGHT});
+        Rect2f rect = {0, 0, msg.size.x, msg.size.y};
+        FrameMarginsPlace(Child(CHILD_CAPTION), FRAME_MARGIN_BOTTOM | FRAME_MARGIN_CENTRE, &rect);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND_2))
-            UiArtDraw(Id(), {0, TEXT_HEIGHT, draw.size.x, draw.size.y}, STORE_ART_LOGO,
-                      FRAME_LAYER_BACKGROUND_2);
+            UiArtDraw(Id(), draw.clientRect, STORE_ART_LOGO, FRAME_LAYER_BACKGROUND_2);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
