@@ -13,6 +13,7 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/store/checkout/checkout.h"
 #include "qv/ui/store/checkout/paywait.h"
+#include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storecontrols.h"
 #include "qv/ui/uiapi.h"
 #include <algorithm>
@@ -129,6 +130,7 @@ public:
 private:
     enum ChildCode : u32 {
         CHILD_PAY,
+        CHILD_DIVIDERS,  // two dividers
         CHILD_IMAGE = 3,
         CHILD_LOGO,
         CHILD_LOGO_2,
@@ -141,7 +143,7 @@ private:
         CHILD_LINKS = CHILD_NOTES + 2,
         CHILD_EXPLANATION_DIALOG = 17,
     };
-    static constexpr u32 NOTE_COUNT = 2, LINK_COUNT = 3;
+    static constexpr u32 DIVIDER_COUNT = 2, NOTE_COUNT = 2, LINK_COUNT = 3;
 
     void OnCreate(FrameParam country) override;
     void OnSize(const FrameMsgSize & msg) override;
@@ -166,6 +168,7 @@ void CCountryPage::OnCreate(FrameParam country) {
     constexpr u32 IMAGE_FILE = 329739, LOGO_FILE = 329737, LOGO_2_FILE = 329735;
     if (!VERIFY(country.Is<u32>())) return;
     m_country = *country.As<u32>();
+    for (u32 i = 0; i < DIVIDER_COUNT; ++i) StoreImageCreate(Id(), CHILD_DIVIDERS + i, STORE_ART_DIVIDER);
     StoreImageCreate(Id(), CHILD_IMAGE, IMAGE_FILE, {128, 128});
     StoreImageCreate(Id(), CHILD_LOGO, LOGO_FILE, {222, 27},
                      {.position = {0, 0}, .size = {0.8671875f, 0.84375f}});
@@ -192,8 +195,9 @@ void CCountryPage::OnCreate(FrameParam country) {
 }
 
 void CCountryPage::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 MARGIN = 14, IMAGE_SIZE = 128, LINE_HEIGHT = 24, INSTRUCTION_HEIGHT = 54, BTN_WIDTH = 110,
-                  LOGO_WIDTH = 222, LOGO_HEIGHT = 27, LOGO_2_HEIGHT = 44;
+    constexpr f32 MARGIN = 14, IMAGE_SIZE = 128, LINE_HEIGHT = 24, DIVIDER_HEIGHT = 4,
+                  INSTRUCTION_HEIGHT = 54, BTN_WIDTH = 110, LOGO_WIDTH = 222, LOGO_HEIGHT = 27,
+                  LOGO_2_HEIGHT = 44;
     const f32 left = 2 * MARGIN + IMAGE_SIZE, width = msg.size.x - left - MARGIN;
     f32 top = msg.size.y - MARGIN;
     const auto addRow = [&](u32 child, f32 height) {
@@ -206,6 +210,7 @@ void CCountryPage::OnSize(const FrameMsgSize & msg) {
                  {IMAGE_SIZE, LOGO_2_HEIGHT});
     addRow(CHILD_NAME, LINE_HEIGHT);
     addRow(CHILD_PRICE, LINE_HEIGHT);
+    addRow(CHILD_DIVIDERS, DIVIDER_HEIGHT);
     addRow(CHILD_INSTRUCTION, INSTRUCTION_HEIGHT);
     addRow(CHILD_EXPLANATION_LINK, LINE_HEIGHT);
     addRow(CHILD_NOTES, 2 * LINE_HEIGHT);
@@ -213,6 +218,7 @@ void CCountryPage::OnSize(const FrameMsgSize & msg) {
     FrameSetRect(Child(CHILD_PHONE), {left, top}, {width - BTN_WIDTH - MARGIN, LINE_HEIGHT});
     FrameSetRect(Child(CHILD_PAY), {left + width - BTN_WIDTH, top}, {BTN_WIDTH, LINE_HEIGHT + 2});
     top -= MARGIN;
+    addRow(CHILD_DIVIDERS + 1, DIVIDER_HEIGHT);
     addRow(CHILD_NOTES + 1, 2 * LINE_HEIGHT);
     const f32 linkWidth = (msg.size.x - 2 * MARGIN) / LINK_COUNT;
     for (u32 i = 0; i < LINK_COUNT; ++i)
