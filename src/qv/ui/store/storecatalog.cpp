@@ -182,7 +182,7 @@ void CCatalogPage::OnBeforeRender(const FrameMsgBeforeRender & render) {
 }
 
 void CCatalogPage::LayOut(const Coord2f & size) {
-    constexpr f32 LIST_WIDTH = 306, LIST_BOTTOM = 66, LIST_SLIDE_DISTANCE = 330, LIST_HIDDEN_X = -340;
+    constexpr f32 LIST_WIDTH = 290, LIST_BOTTOM = 66, LIST_SLIDE_DISTANCE = 330, LIST_HIDDEN_X = -340;
     constexpr f32 PANE_LEFT = 315, PANE_WIDTH_MARGIN = 340, PANE_TOP = 25,
                   PANE_HEIGHT_MARGIN = LIST_BOTTOM + PANE_TOP;
     FrameSetRect(Child(CHILD_PRODUCTS),
