@@ -72,8 +72,56 @@ void PaintSlotIcon(const Brush & brush, u32 kind) {
     }
 }
 
-void WriteSlots() {
-    SpriteWrite(INV_ART_SLOTS, [](const Brush & brush, u32 kind) {
+void PaintFemaleSlotIcon(const Brush & brush, u32 kind) {
+    const Gradient & fill = ENGRAVED;
+    switch (kind) {
+    case INV_SLOT_HEAD:
+    case INV_SLOT_COSTUME_HEAD:  // a hood
+        brush.FillRect({13, 14, 26, 30}, fill, 13);
+        brush.FillPolygon({{15, 44}, {37, 44}, {42, 52}, {10, 52}}, fill);
+        brush.FillRect({19, 23, 14, 18}, Hex(0x15181D), 7);
+        break;
+    case INV_SLOT_CHEST:  // a bodice
+        brush.FillPolygon({{11, 15},
+                           {20, 13},
+                           {22, 20},
+                           {30, 20},
+                           {32, 13},
+                           {41, 15},
+                           {44, 24},
+                           {37, 28},
+                           {33, 36},
+                           {37, 52},
+                           {15, 52},
+                           {19, 36},
+                           {15, 28},
+                           {8, 24}},
+                          fill);
+        break;
+    case INV_SLOT_COSTUME:  // a dress
+        brush.FillPolygon({{17, 11},
+                           {21, 11},
+                           {26, 17},
+                           {31, 11},
+                           {35, 11},
+                           {35, 22},
+                           {31, 29},
+                           {43, 53},
+                           {9, 53},
+                           {21, 29},
+                           {17, 22}},
+                          fill);
+        break;
+    case INV_SLOT_FEET:  // a boot with a heel
+        brush.FillPolygon(
+            {{17, 10}, {30, 10}, {28, 34}, {42, 47}, {42, 51}, {32, 51}, {23, 44}, {22, 51}, {17, 51}}, fill);
+        break;
+    default: PaintSlotIcon(brush, kind);
+    }
+}
+
+void WriteSlots(const SkinArt & art, void (*paintIcon)(const Brush & brush, u32 kind)) {
+    SpriteWrite(art, [=](const Brush & brush, u32 kind) {
         constexpr Gradient EMPTY = {Hex(0x22262D), Hex(0x15181D)}, SELECTED = {Hex(0x6A5730), Hex(0x3A2E17)},
                            EQUIPPED = {Hex(0x34424F), Hex(0x1D262F)};
         const Gradient & face = kind == INV_SLOT_OPEN_BAG   ? SELECTED
@@ -82,7 +130,7 @@ void WriteSlots() {
         brush.FillRect(brush.Bounds(), OUTLINE, 3);
         brush.FillRect(brush.Bounds().Inset(1), face, 3);
         brush.InnerShadow(brush.Bounds().Inset(1), 6, 0.55, 3);
-        PaintSlotIcon(brush, kind);
+        paintIcon(brush, kind);
     });
 }
 
@@ -148,7 +196,8 @@ void WriteCursors() {
 }  // namespace
 
 void ContentWriteAll() {
-    WriteSlots();
+    WriteSlots(INV_ART_SLOTS, PaintSlotIcon);
+    WriteSlots(INV_ART_SLOTS_FEMALE, PaintFemaleSlotIcon);
     WriteCursors();
     WriteFigureBackground(INV_ART_SELF, Hex(0x7A5A34));
     WriteFigureBackground(INV_ART_HERO, Hex(0x35587A));

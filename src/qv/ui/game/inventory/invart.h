@@ -5,6 +5,7 @@
 constexpr SkinArt INV_ART_COINS = SkinCells(122674, {64, 32}, {32, 32}, 2);  // platinum, gold
 
 constexpr SkinArt INV_ART_SLOTS = SkinCells(3105000, {512, 256}, {52, 64}, 20);  // InvSlotKind
+constexpr SkinArt INV_ART_SLOTS_FEMALE = SkinCells(3105005, {512, 256}, {52, 64}, 20);
 constexpr SkinArt INV_ART_TRASH = SkinStretched(3105001, {32, 32});
 constexpr SkinArt INV_ART_SELF = SkinStretched(3105002, {256, 256});  // background of the player's character
 constexpr SkinArt INV_ART_HERO = SkinStretched(3105003, {256, 256});  // background of a hero

@@ -1,12 +1,14 @@
 #include "qv/ui/game/inventory/invslot.h"
 #include "base/archive/filepath.h"
 #include "base/rtl/handle.h"
+#include "qv/const/constchar.h"
 #include "qv/const/constitem.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itclitool.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/hero/gmoutfit.h"
 #include "qv/ui/game/inventory/invart.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/shared/uidrag.h"
@@ -53,8 +55,8 @@ public:
         query.baseProc = GmItemImageProc;
         query.baseParam = nullptr;
     }
-    static void OnClassInit() { s_backgrounds.Open(); }
-    static void OnClassShutdown() { s_backgrounds.Close(); }
+    static void OnClassInit() { s_backgrounds.Open(), s_femaleBackgrounds.Open(); }
+    static void OnClassShutdown() { s_backgrounds.Close(), s_femaleBackgrounds.Close(); }
 
     void SetItem(u32 item);
     void SetFlags(InvSlotFlags flags) { m_flags = flags, Refresh(); }
@@ -65,7 +67,7 @@ public:
 
 private:
     static constexpr f32 HOLD_SECONDS = 0.5f;
-    static inline UiArtList s_backgrounds{INV_ART_SLOTS};
+    static inline UiArtList s_backgrounds{INV_ART_SLOTS}, s_femaleBackgrounds{INV_ART_SLOTS_FEMALE};
 
     void OnCreate(FrameParam) override;
     void OnDestroy() override { HandleCloseSafe(m_cursorTexture); }
@@ -169,8 +171,10 @@ void CInvSlot::Refresh() {
 
 void CInvSlot::OnDraw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_BACKGROUND) || IsDimmed() || m_flags & INV_SLOT_INACTIVE) return;
-    if (m_kind != INV_SLOT_BARE && (!m_item || HasOwnBackground()))
-        s_backgrounds.Draw(Id(), draw.clientRect, m_kind, FRAME_LAYER_BACKGROUND);
+    if (m_kind == INV_SLOT_BARE || (m_item && !HasOwnBackground())) return;
+    const bool isFemale = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, GmOutfitGetOwnAppearance());
+    (isFemale ? s_femaleBackgrounds : s_backgrounds)
+        .Draw(Id(), draw.clientRect, m_kind, FRAME_LAYER_BACKGROUND);
 }
 
 void CInvSlot::SetHovered(bool isHovered) {

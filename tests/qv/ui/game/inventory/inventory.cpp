@@ -8,6 +8,7 @@
 #include "engine/frame/input/frinput.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclidisplay.h"
+#include "qv/const/constchar.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itclitool.h"
@@ -36,6 +37,9 @@ static constexpr u32 OWN_AGENT = 7;
 u32 CharCliAgentGetControlled() { return OWN_AGENT; }
 void GmAgentDollProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // the real doll needs a world
 const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal"}}); }
+
+static u32 s_appearance;
+u32 GmOutfitGetOwnAppearance() { return s_appearance; }
 
 namespace {
 
@@ -203,6 +207,18 @@ TEST(Inventory, ItemsAreEquippedAndMovedByMouse) {
     EXPECT_EQ(ui.ServerInventory().FindAt(BAG_BELT_POUCH, 2)->def, GAME_ITEM_BREAD);
     EXPECT_FALSE(ui.Slot(BAG_BACKPACK, 0)) << "the backpack was only open for the drag";
     EXPECT_EQ(PrefGetValue(PREF_VALUE_INVENTORY_BAG), BAG_BELT_POUCH + 1u);
+}
+
+TEST(Inventory, EmptySlotsDependOnTheCharactersSex) {
+    InventoryHarness ui;
+    std::vector<u32> images[2];
+    for (u32 sex = 0; sex < ArrayLength(images); ++sex) {
+        s_appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex);
+        FrameContentClear(ui.EquipSlot(EQUIP_HEAD));
+        ui.harness.WaitUntilStill();
+        images[sex] = ui.harness.TakeScreenshot(sex ? "inventory-female" : "inventory-male");
+    }
+    EXPECT_NE(images[0], images[1]);
 }
 
 TEST(Inventory, BagsCanBeEquippedReplacedAndStored) {
