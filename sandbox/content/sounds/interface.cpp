@@ -98,6 +98,15 @@ void WriteInterfaceSounds() {
     WriteSoundAndLinks(0.20f, {91619, 91620, 91614, 91632}, MakeClink(2900, 2));
     WriteSoundAndLinks(0.22f, {91606, 91611}, MakeClink(3400, 5));  // gold
     WriteSoundAndLinks(0.22f, {91607, 91616}, MakeKnock(260));
+    // Upgrades attached to weapons: the blade, head or string, and the handle.
+    WriteSoundAndLinks(0.24f, {3105030}, MakeClink(900, 2));  // axes and hammers
+    WriteSoundAndLinks(0.24f, {3105031}, MakeKnock(170));
+    WriteSoundAndLinks(0.20f, {3105032}, MakePlucks({A4, D4}, 0.07f));  // bows and staves
+    WriteSoundAndLinks(0.20f, {3105033}, MakeRustle(1100, 0.10f, 3));
+    WriteSoundAndLinks(0.22f, {3105034}, MakeClink(2300, 3));  // swords and daggers
+    WriteSoundAndLinks(0.22f, {3105035}, MakeClink(1600, 2));
+    WriteSoundAndLinks(0.22f, {3105036}, MakeClink(1300, 1));  // scythes and spears
+    WriteSoundAndLinks(0.22f, {3105037}, MakeKnock(320));
     // Merchants: bought, crafted, sold, customised.
     WriteSoundAndLinks(0.22f, {144759, 144761}, MakeClink(3100, 6));
     WriteSoundAndLinks(0.24f, {144760}, MakeClink(1500, 3));

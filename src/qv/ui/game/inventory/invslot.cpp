@@ -16,11 +16,12 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uievents.h"
+#include <algorithm>
 #include <utility>
 
 namespace {
 
-constexpr u32 SOUND_ATTACH = 91612, SOUND_DYE = 91614, SOUND_USE = 91616;
+constexpr u32 SOUND_DYE = 91614, SOUND_USE = 91616;
 
 bool IsItemDrag(const FrameDrag & drag) { return drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_BAG; }
 
@@ -47,6 +48,22 @@ bool CanAttachUpgrade(u32 item, u32 component) {
     return !ItemCliIsOperationPending() && ItemCliComponentFits(item, component) &&
            (!(ItemCliGetData(component).flags & PVP_INSCRIPTION) ||
             ItemCliGetData(item).flags & ITEM_TAKES_INSCRIPTIONS);
+}
+
+u32 GetAttachSound(u32 component) {
+    constexpr struct {
+        ItemType targets[2];
+        u32 prefixSound, suffixSound;
+    } WEAPONS[] = {{{ITEM_TYPE_AXE, ITEM_TYPE_HAMMER}, 3105030, 3105031},
+                   {{ITEM_TYPE_BOW, ITEM_TYPE_STAFF}, 3105032, 3105033},
+                   {{ITEM_TYPE_SWORD, ITEM_TYPE_DAGGERS}, 3105034, 3105035},
+                   {{ITEM_TYPE_SCYTHE, ITEM_TYPE_SPEAR}, 3105036, 3105037}};
+    constexpr u32 OTHER_SOUND = 91612;
+    const u32 flags = ItemCliGetData(component).flags, target = ItemCliComponentGetTargetType(component);
+    for (const auto & weapon : WEAPONS)
+        if (flags & (PVP_PREFIX | PVP_SUFFIX) && std::ranges::count(weapon.targets, target))
+            return flags & PVP_PREFIX ? weapon.prefixSound : weapon.suffixSound;
+    return OTHER_SOUND;
 }
 
 class CInvSlot final : public UiCtlInstance {
@@ -335,7 +352,7 @@ void CInvSlot::AttachUpgrade(u32 component) {
                      : !(flags & PVP_SUFFIX)   ? KIND_OTHER
                      : flags & PVP_INSCRIPTION ? KIND_INSCRIPTION
                                                : KIND_SUFFIX;
-    UiPlaySound(SOUND_ATTACH);
+    UiPlaySound(GetAttachSound(component));
     ItemCliUpgradeStart(kind, component, m_item);
 }
 

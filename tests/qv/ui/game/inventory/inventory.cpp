@@ -38,8 +38,9 @@ u32 CharCliAgentGetControlled() { return OWN_AGENT; }
 void GmAgentDollProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // the real doll needs a world
 const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal"}}); }
 
-static u32 s_appearance;
+static u32 s_appearance, s_lastSound;
 u32 GmOutfitGetOwnAppearance() { return s_appearance; }
+void UiPlaySound(u32 fileId, bool) { s_lastSound = fileId; }
 
 namespace {
 
@@ -332,6 +333,7 @@ TEST(Inventory, ToolsAreUsedOnOtherItems) {
     EXPECT_FALSE(ItemCliSalvageCancel()) << "no operation is pending";
 
     useItemOn(GAME_ITEM_POMMEL, ui.EquipSlot(EQUIP_MAIN_HAND));
+    EXPECT_EQ(s_lastSound, 3105035u) << "the sound of a sword's handle";
     EXPECT_EQ(ItemCliGetOperation().item, weapon);
     for (u32 i = 0; i < 2; ++i) ui.harness.AnswerRequests();  // the start, then the upgrade
     EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_MAIN_HAND)->upgradeDef, u32{GAME_ITEM_POMMEL});
