@@ -11,8 +11,7 @@ void GmOutfitSetDisguise(FrameId doll, const struct CharModelOverride & disguise
 void GmOutfitApplyVisibility(FrameId doll, bool isPlayer = true);
 
 constexpr u32 ALL_DOLL_PARTS = ~0u;  // for GmDollSetHiddenParts
-constexpr u32 PORTRAIT_COLOR_SELECTED = 0xFFF0D050, PORTRAIT_COLOR = 0xFF100060,
-              PORTRAIT_COLOR_EMPTY = 0xFF50607A;
+constexpr u32 PORTRAIT_COLOR_SELECTED = 0xFFF0D050, PORTRAIT_COLOR = 0xFF100060;
 
 // Fades dolls in after a change. The owner passes a timer, and its events.
 class GmOutfitFade {

@@ -79,9 +79,10 @@ private:
         }
         for (const FrameId doll : removedDolls) FrameDestroy(doll);
         for (const u32 agent : agents) AddDoll(agent);
+        constexpr u32 BLACK = 0xFF000000;
         // empty dolls in the remaining slots
         for (u32 slot = static_cast<u32>(agents.size()); slot < MAX_DOLLS; ++slot)
-            GmAgentDollSetBackgroundColor(CreateDoll(slot), PORTRAIT_COLOR_EMPTY);
+            GmAgentDollSetBackgroundColor(CreateDoll(slot), BLACK);
         FrameRecalcSize(Id());
         if (m_selectedAgent && !FindDoll(m_selectedAgent)) SelectAgent(CharCliAgentGetControlled());
     }
