@@ -14,6 +14,7 @@
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmtext.h"
@@ -101,12 +102,11 @@ class CMercenaryWindow final : public UiCtlInstance {
         CHILD_CANCEL,
         CHILD_REGISTER,
         CHILD_PREVIEW,
-        CHILD_PREVIOUS_VOICE,
+        CHILD_VOICE_ARROWS,
         CHILD_VOICE,
         CHILD_INFO,
         CHILD_PICKER,
         CHILD_CONFIRM,
-        CHILD_NEXT_VOICE,
     };
     enum Timer : u32 {
         TIMER_FADE
@@ -117,8 +117,7 @@ class CMercenaryWindow final : public UiCtlInstance {
         {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, PLAIN},
         {CHILD_REGISTER, u"Random", UiCtlBtnProc, TextId{93650}, PLAIN},
         {CHILD_PREVIEW, u"Preview", GmDollProc, TEXT_EMPTY, DOLL_STYLE_BACKGROUND},
-        {CHILD_PREVIOUS_VOICE, u"BtnVoiceBack", UiCtlBtnProc, TextId{26960}, PLAIN, UI_BTN_LIGHT},
-        {CHILD_NEXT_VOICE, u"BtnVoiceOn", UiCtlBtnProc, TextId{26961}, PLAIN, UI_BTN_LIGHT},
+        {CHILD_VOICE_ARROWS, u"SpinnerChatter", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
         {CHILD_VOICE, u"CostText", CtlTextMlProc},
         {CHILD_INFO, u"InfoText", CtlTextMlProc},
         {CHILD_PICKER, u"RosterPicker", GmPortraitsProc},
@@ -171,12 +170,10 @@ class CMercenaryWindow final : public UiCtlInstance {
     void OnSelected(const ListSelected & selected) { SelectSlot(selected.item); }
     void SelectSlot(u32 slot);
     void ShowPreview();
-    void ChangeVoice(u32 step) {
-        m_voice = (m_voice + step) % VOICES;
+    void OnArrowClicked(const ScrollStepped & step) {  // up: the next voice
+        m_voice = (m_voice + (step.lines > 0 ? VOICES - 1 : 1)) % VOICES;
         ShowVoice();
     }
-    void SelectPreviousVoice() { ChangeVoice(VOICES - 1); }
-    void SelectNextVoice() { ChangeVoice(1); }
     void ShowVoice() {
         constexpr u32 VOICE_TEXTS[VOICES] = {93735, 93751, 93767, 93783, 93799, 93815, 93831,
                                              93847, 93863, 93879, 93927, 93943, 93895, 93911};
@@ -213,6 +210,7 @@ void CMercenaryWindow::OnCreate(FrameParam) {
     for (const u32 feature : SLOT_FEATURES) m_slotCount += AcctCliGetFeatureCount(feature);
     m_slotCount = std::min(m_slotCount, MERCENARIES);
     if (!CreateChildren(CHILDREN, u"GmView-MercenaryRoster")) return;
+    CtlScrollSetRange(Child(CHILD_VOICE_ARROWS), {0, 1});  // any range: only the arrows are used
     GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, DOLL_IMMEDIATE);
     GmDollSetCamera(Child(CHILD_PREVIEW), DOLL_TURNS_WITH_CURSOR, DOLL_VIEW_BODY);
     GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_BODY, DOLL_IMMEDIATE);
@@ -220,8 +218,7 @@ void CMercenaryWindow::OnCreate(FrameParam) {
     HandleChild(CHILD_RELEASE, &CMercenaryWindow::ConfirmRelease);
     HandleChild(CHILD_CANCEL, &CMercenaryWindow::Cancel);
     HandleChild(CHILD_REGISTER, &CMercenaryWindow::RegisterMercenary);
-    HandleChild(CHILD_PREVIOUS_VOICE, &CMercenaryWindow::SelectPreviousVoice);
-    HandleChild(CHILD_NEXT_VOICE, &CMercenaryWindow::SelectNextVoice);
+    HandleChild(CHILD_VOICE_ARROWS, &CMercenaryWindow::OnArrowClicked);
     HandleChild(CHILD_CONFIRM, &CMercenaryWindow::ReleaseMercenary);
     Listen<HeroAddedToPool>(&CMercenaryWindow::Refresh);
     Listen<HeroDisabled>(&CMercenaryWindow::Refresh);
@@ -265,8 +262,7 @@ void CMercenaryWindow::SelectSlot(u32 slot) {
     CtlTextMlSetCodedText(Child(CHILD_INFO), mercenary     ? GmEscapeMarkup(mercenary->name)
                                              : canRegister ? TextEncode(TEXT_CAN_REGISTER)
                                                            : TextEncode(TEXT_IS_REGISTERED));
-    for (const u32 child : {CHILD_PREVIOUS_VOICE, CHILD_VOICE, CHILD_NEXT_VOICE})
-        FrameShow(Child(child), canRegister);
+    for (const u32 child : {CHILD_VOICE_ARROWS, CHILD_VOICE}) FrameShow(Child(child), canRegister);
     FrameEnable(Child(CHILD_REGISTER), canRegister);
     FrameEnable(Child(CHILD_RELEASE), mercenary != nullptr);
 }

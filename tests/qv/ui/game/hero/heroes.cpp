@@ -1,5 +1,5 @@
 // Heroes and pets: commander windows, equipment, appearance, mercenaries, and templates.
-#include "engine/controls/ctlslider.h"
+#include "engine/controls/ctlscroll.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chcliattrib.h"
@@ -218,6 +218,10 @@ TEST(Heroes, PreviewsShowAppearanceAndMercenaryIsRegistered) {
 
     FrameBroadcast(MercenariesOpened{});
     player.WaitForFrame("MercenaryRoster");
+    for (const auto & [lines, voice] : {std::pair{1, "Quick voice"}, {-1, "Calm voice"}}) {
+        FrameNotify(player.Find("SpinnerChatter"), ScrollStepped{.lines = lines});
+        player.WaitUntil([&] { return player.CanSee(voice); });
+    }
     const auto takeMercenaryImage = [&](const char * name) {
         player.Wait(1500);
         return player.TakeScreenshot(name, player.Find("MercenaryRoster/Preview"));
