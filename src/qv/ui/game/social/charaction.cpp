@@ -100,7 +100,8 @@ private:
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (!CallBaseProc() || mouse.button != FRAME_BUTTON_LEFT || !std::exchange(m_isDragging, false))
             return;
-        if (const u32 action = FindActionAt(mouse.point); action < CHAR_ACTIONS) SelectAction(action);
+        const u32 action = FindActionAt(mouse.point);
+        if (action < CHAR_ACTIONS) Notify(CharActionChosen{action});  // The menu stays open.
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode != CHILD_MENU) return;

@@ -13,6 +13,7 @@
 #include "qv/state/msg/friend.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/social/charaction.h"
 #include "qv/ui/game/social/friendrename.h"
 #include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/game/view/gmviewint.h"
@@ -20,6 +21,7 @@
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 #include "testlib/topicharness.h"
+#include "testlib/uiharness.h"
 
 static void SendCommand(Player & player, const char16_t * command) {
     ASSERT_TRUE(CommSendChat(command, 0));
@@ -115,6 +117,36 @@ TEST(Social, DialogNoticesVoteAndCreditsWork) {
 static FriendStatus GetStatus(const char16_t * name) {
     const FriendRecord * record = FriendFindByName(name);
     return record ? record->status : FRIEND_STATUSES;
+}
+
+static u32 s_chosenAction = CHAR_ACTIONS;
+static void ActionParentProc(const FrameMsg & msg) {
+    if (msg.id != FrameMsgChildNotify::ID) return;
+    if (const auto * chosen = msg.Data<FrameMsgChildNotify>().notify.As<CharActionChosen>())
+        s_chosenAction = chosen->action;
+}
+
+TEST(CharAction, MenuStaysOpenAfterDragButNotAfterClick) {
+    UiHarness harness;
+    const CharActionParam param = {.actions = 1 << CHAR_ACTION_WHISPER | 1 << CHAR_ACTION_IGNORE,
+                                   .name = u"Wren Hallow"};
+    const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, ActionParentProc);
+    const FrameId button = FrameCreate(parent, 0, 1, CharActionProc, &param);
+    FrameSetRect(button, {100, 400}, {18, 18});
+    harness.WaitUntilStill();
+    const auto getMenu = [=] { return FrameGetChild(button, 0); };
+    const auto getEntryPoint = [=](CharAction action) {
+        return FrameMapPoint(CtlFrameListGetItemFrameId(getMenu(), action), {2, 2}, FRAME_ROOT);
+    };
+    harness.MoveMouse({109, 409});
+    harness.PressMouse();
+    harness.MoveMouse(getEntryPoint(CHAR_ACTION_IGNORE));
+    harness.ReleaseMouse();
+    EXPECT_EQ(s_chosenAction, u32{CHAR_ACTION_IGNORE});
+    ASSERT_TRUE(getMenu());
+    harness.Click(getEntryPoint(CHAR_ACTION_WHISPER));
+    EXPECT_EQ(s_chosenAction, u32{CHAR_ACTION_WHISPER});
+    EXPECT_FALSE(getMenu());
 }
 
 TEST(Friends, CanBeAddedMovedRenamedAndRemoved) {
