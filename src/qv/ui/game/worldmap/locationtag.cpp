@@ -290,11 +290,6 @@ void CLocationTag::OnCreate(FrameParam param) {
         FrameSetTextStyle(name,
                           flags & GM_MAP_TRAVEL_FLAG_IMAGE ? CONST_STYLE_HEADER_2 : CONST_STYLE_HEADER_1);
         FrameSetDepth(name, FRAME_DEPTH_ABOVE);
-        if (!(flags & GM_MAP_TRAVEL_FLAG_IMAGE)) {  // the player cannot travel there from the map
-            constexpr TextId TEXT_ON_FOOT{27370};
-            FrameSetMouseFlags(name, FRAME_MOUSE_HOVER);
-            UiTipSet(name, TextEncode(TEXT_ON_FOOT));
-        }
     }
     UpdateIcons();
     UpdateNameColor();
