@@ -152,7 +152,7 @@ TEST(Party, MatchHasEqualTeamsAndRewardsAbsentMember) {
     InvitePlayer(player);
     TravelTo(player, ARENA);
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
-    player.Click("Enter");
+    player.Click("Enter mission");
     player.Click("Yes");
     WaitForMap(player, MATCH);
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
@@ -203,7 +203,7 @@ TEST(Observer, SeesMatchAndItsScores) {
     EnterTown(player);
     player.WaitUntil([] { return CharCliPlayerFindByName(u"Ilsa Wend") != 0; });
     TravelTo(player, ARENA);
-    player.Click("Enter");
+    player.Click("Enter mission");
     WaitForMap(player, MATCH);
     player.WaitUntil([] { return MissionCliGetMapId() == ARENA; });
     WaitForArrival(player);

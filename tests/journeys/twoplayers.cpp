@@ -188,16 +188,16 @@ static void VisitAllMaps(Player & player) {
         player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     };
     travel(OUTPOST);
-    const auto enterMission = [&](const char * button, u32 map) {
-        player.Click(button);
+    const auto enterMission = [&](u32 map) {
+        player.Click("Enter mission");
         player.Click("Yes");  // enters although the other player is not marked as ready
         FollowToMap(player, map);
         player.Wait(2000);
     };
-    enterMission("Enter mission", MAP_BREAKWATER);
+    enterMission(MAP_BREAKWATER);
     player.TakeScreenshot("two_breakwater");
     travel(ARENA);
-    enterMission("Enter", MATCH);
+    enterMission(MATCH);
     player.Servers().Run([&] {
         for (GameInstance & instance : player.Servers().Game().Instances())
             if (GameMatch & match = instance.states.Get<GameMatch>(); match.isRunning) match.endMs = 1;

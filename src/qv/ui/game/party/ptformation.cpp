@@ -321,8 +321,7 @@ static TextId GetEnterButtonText() {
     if (PtIsLeaderLockMap())
         return type == MISSION_TYPE_BATTLE_OUTPOST ? TEXT_SELECT_BATTLE : TEXT_SELECT_MATCH;
     if (type == MISSION_TYPE_COMPETITION) return TEXT_BEGIN_CHALLENGE;
-    const bool isPvp = type == MISSION_TYPE_ARENA || type == MISSION_TYPE_SKIRMISH;
-    return isPvp || flags & MISSION_IS_TEAM_MAP ? TEXT_ENTER_MATCH : TEXT_ENTER_MISSION;
+    return flags & MISSION_IS_TEAM_MAP ? TEXT_ENTER_MATCH : TEXT_ENTER_MISSION;
 }
 
 void CFormation::RefreshEnterButton() {
