@@ -9,7 +9,6 @@
 #include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/party/ptrows.h"
-#include "qv/ui/uiapi.h"
 #include <utility>
 #include <vector>
 
@@ -96,8 +95,6 @@ private:
     }
     void OnHenchmenCleared(const HenchmenCleared & event);
     void OnInvited(const PartyInvited & event) {
-        constexpr u32 SOUND_INVITED = 134899;
-        UiPlaySound(SOUND_INVITED);
         AddInvite(GROUP_INCOMING_INVITES, event.party), SelectFirstInvite();
     }
     void OnInviteSent(const PartyInviteSent & event) { AddInvite(GROUP_OUTGOING_INVITES, event.party); }
