@@ -144,15 +144,13 @@ private:
                                                          team && team->hasTabard ? &team->tabard : nullptr});
     }
     void RefreshTime() {
-        constexpr TextId TEXT_RUNNING{829}, TEXT_STARTING{50514};
+        constexpr TextId TEXT_RUNNING{829};
         constexpr f32 REFRESH_SECONDS = 30;
         constexpr u32 SECONDS_PER_MINUTE = 60;
         CtlTextMlSetCodedText(
             Child(CHILD_TIME),
-            m_elapsedMinutes
-                ? TextEncode(TEXT_RUNNING,
-                             {{TEXT_CODED1, ConstTimeFormatElapsed(m_elapsedMinutes * SECONDS_PER_MINUTE)}})
-                : TextEncode(TEXT_STARTING));
+            TextEncode(TEXT_RUNNING,
+                       {{TEXT_CODED1, ConstTimeFormatElapsed(m_elapsedMinutes * SECONDS_PER_MINUTE)}}));
         FrameSetTimer(Id(), TIMER_REFRESH, REFRESH_SECONDS);
     }
     void OnTimer(const FrameMsgTimer &) override {

@@ -34,6 +34,7 @@ TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {
     player.WaitUntil([] { return MissionCliObserveGetCount() == 1; });
     player.Wait(500);
     player.TakeScreenshot("observe_list");
+    EXPECT_TRUE(player.CanSee("In progress for 0"));
     player.Click("ObserveSelect/BtnWatch");
     player.WaitUntil([] { return MissionCliGetMapId() == ARENA && GameView(); });
     EXPECT_TRUE(MissionCliIsObserver());
