@@ -63,6 +63,8 @@ TEST(Const, EveryNameHasAnEnglishText) {
     for (u32 i = 1; i <= ACCOUNT_FEATURES; ++i) check("feature", i, {ConstContentFeatureGet(i).nameText});
     for (u32 i = 1; i <= 12; ++i)
         check("month", i, {ConstMonthGetName(i, false), ConstMonthGetName(i, true)});
+    constexpr u32 LAST_EVENT = 102;
+    for (u32 i = 0; i <= LAST_EVENT; ++i) check("event", i, {ConstObserveGetEventText(i)});
     for (u32 i = 0; i < TOURNAMENT_TICKETS; ++i) check("ticket", i, {ConstTournamentGetTicketName(i)});
     for (u32 i = 0; i < LANG_SLOTS; ++i)
         check("language", i, {LangGetNameTextId(LangFromSlot(i)), LangGetShortNameTextId(LangFromSlot(i))});
