@@ -80,6 +80,14 @@ enum GameItemDef : u32 {
     GAME_ITEM_BOTTLED_SHIP = 82,  // collector's items
     GAME_ITEM_WHALE_TOOTH = 83,
     GAME_ITEM_MUSIC_BOX = 84,
+    // For armour. Each is for one profession:
+    GAME_ITEM_RUNE_BARK = 104,
+    GAME_ITEM_RUNE_PANE = 105,
+    GAME_ITEM_RUNE_THUNDER = 106,
+    GAME_ITEM_RUNE_STEPS = 107,
+    GAME_ITEM_RUNE_VOICE = 108,
+    GAME_ITEM_RUNE_POLE = 109,
+    GAME_ITEM_RUNE_WATER = 110,
 };
 // The next free number is one above the highest of all tables: sort -n itemkind/*.csv | tail -1
 

@@ -512,6 +512,13 @@ static void OfferRunes(GamePlayer & player, GameAgent & merchant) {
                       {.def = GAME_ITEM_RUNE_WICK},
                       {.def = GAME_ITEM_RUNE_SHIELD},
                       {.def = GAME_ITEM_RUNE_ASH},
+                      {.def = GAME_ITEM_RUNE_BARK},
+                      {.def = GAME_ITEM_RUNE_PANE},
+                      {.def = GAME_ITEM_RUNE_THUNDER},
+                      {.def = GAME_ITEM_RUNE_STEPS},
+                      {.def = GAME_ITEM_RUNE_VOICE},
+                      {.def = GAME_ITEM_RUNE_POLE},
+                      {.def = GAME_ITEM_RUNE_WATER},
                       {.def = GAME_ITEM_POMMEL}});
 }
 

@@ -12,7 +12,6 @@
 #include "qv/ui/game/merchant/vngoods.h"
 #include "qv/ui/game/merchant/vninventory.h"
 #include "qv/ui/game/merchant/vnprofession.h"
-#include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -212,18 +211,13 @@ private:
         CtlFrameListClear(Child(CHILD_ITEMS));
         AddGoods(goods.count, goods.items);
         if (!m_hasProfessions) return;
-        const u32 ownProfession = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
-        const bool hasOwnItems = std::any_of(goods.items, goods.items + goods.count, [=](u32 item) {
-            return GetItemProfession(item) == ownProfession;
-        });
-        const u32 profession = hasOwnItems ? ownProfession : FOR_ALL;
+        const u32 profession = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
         VnProfessionBtnSelect(Id(), CHILD_PROFESSIONS, profession);
         ShowItemsOfProfession(profession);
     }
-    static constexpr u32 FOR_ALL = 0;  // instead of a profession
     static u32 GetItemProfession(u32 item) {
         const u32 profession = ItemCliGetProfession(item);
-        return profession < CHAR_PROFESSIONS ? profession : FOR_ALL;
+        return profession < CHAR_PROFESSIONS ? profession : 0;
     }
     void ShowItemsOfProfession(u32 profession) {
         const FrameId list = Child(CHILD_ITEMS);

@@ -356,19 +356,16 @@ TEST_F(DealsTest, EachTraderOnlyBuysItsOwnGoods) {
     }
 }
 
-// The trader has runes of a few professions, and some for all.
-TEST_F(DealsTest, RuneTraderOpensWithUsableRunes) {
+TEST_F(DealsTest, RuneTraderOpensWithRunesForTheProfession) {
     constexpr u32 ALL_PROFESSIONS = 20;  // child code of the button
-    for (const auto & [profession, hasOwnRunes] :
-         {std::pair(PROFESSION_LAMPBEARER, true), {PROFESSION_THORNWALKER, false}}) {
+    for (u32 profession = PROFESSION_SHIELDSWORN; profession < CHAR_PROFESSIONS; ++profession) {
         CharGetState().chars[1] = {.ownerData = 0, .professions = {profession, PROFESSION_NONE}};
         OpenMerchant(PEER_CHCLIVENDOR, "5");
         const auto getShownProfession = [&] {
             return ItemCliGetProfession(
                 CtlFrameListGetShownItem(FrameGetChild(GetTab(0), ITEM_LIST), CTLFRAMELIST_FIRST).code);
         };
-        EXPECT_EQ(getShownProfession(), hasOwnRunes ? u32{profession} : u32{CHAR_PROFESSIONS});
-        EXPECT_NE(CtlBtnIsChecked(FrameGetChild(GetTab(0), ALL_PROFESSIONS)), hasOwnRunes);
+        EXPECT_EQ(getShownProfession(), profession);
         CtlBtnClick(FrameGetChild(GetTab(0), ALL_PROFESSIONS));
         EXPECT_EQ(getShownProfession(), u32{CHAR_PROFESSIONS});
     }
