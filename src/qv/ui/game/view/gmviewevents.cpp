@@ -57,7 +57,6 @@ void CGmView::ListenToWorldEvents() {
     Listen<GuildCleared>(&CGmView::OnGuildDataChanged);
     Listen<TitleLabelShow>(&CGmView::OnTitleLabelShow);
     Listen<PlayerDied>(&CGmView::EnterDeadState);
-    Listen<PlayerDamaged>(&CGmView::OnPlayerDamaged);
     Listen<PlayerResurrected>(&CGmView::OnPlayerResurrected);
     Listen<PostEffect>(&CGmView::OnPostEffect);
     Listen<ScreenFlash>(&CGmView::OnScreenFlash);
@@ -199,12 +198,6 @@ void CGmView::OnScreenFlash(const ScreenFlash & flash) {
     if (!flashFrame) return;
     FrameSetDepth(flashFrame, FRAME_DEPTH_ABOVE);
     FrameFadeOpacity(flashFrame, START_OPACITY, 0, FADE_SECONDS, FRAME_FADE_DESTROY | FRAME_FADE_FROM_SOURCE);
-}
-
-// The open world map hides all other signs of damage.
-void CGmView::OnPlayerDamaged(const PlayerDamaged &) {
-    constexpr u32 LIGHT_RED = 0xFFFF8080;
-    if (IsWorldMapShown()) OnScreenFlash({.color = LIGHT_RED, .isOn = true});
 }
 
 void CGmView::OnTargetChanged(const TargetChanged & target) {

@@ -263,7 +263,6 @@ private:
     void OnPlayerResurrected();
     void OnPostEffect(const PostEffect & effect) { GmPostEffectShow(effect.effect, effect.amount); }
     void OnScreenFlash(const ScreenFlash & flash);
-    void OnPlayerDamaged(const PlayerDamaged &);
     void OnFocusChanged(const FocusChanged & focus);
     void OnTargetChanged(const TargetChanged & target);
     void OnMoveInputSuspended();

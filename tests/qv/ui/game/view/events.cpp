@@ -133,11 +133,6 @@ TEST(GameView, ShowsEffectsFromBeforePlayerGotControl) {
     const auto isWorldMapOpen = [] { return !FrameIsVisible(FrameGetChild(GameView(), GM_CHILD_SKILL_BAR)); };
     player.PressKey('M');
     player.WaitUntil(isWorldMapOpen);
-    player.SetStepMs(1);  // the flash only lasts a quarter of a second
-    FrameBroadcast(PlayerDamaged{5, 0});
-    EXPECT_TRUE(FrameGetChild(GameView(), GM_CHILD_FLASH));
-    player.TakeScreenshot("view_hurt_behind_the_map");
-    player.SetStepMs(16);
     EXPECT_TRUE(CommSendChat(u"/death", 0));
     player.WaitUntil([&] { return CharCliAgentIsDead(ownAgent); });
     player.PressKey('M');
