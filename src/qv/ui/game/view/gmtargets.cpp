@@ -264,6 +264,7 @@ void CGmTargets::InteractWith(u32 agent, CallMode callMode, u32 flags) {
 void CGmTargets::CountOutpostAttack() {
     constexpr f32 ATTACKS_UNTIL_HINT = 5;
     constexpr u32 HINT_ID = 0x10000000, HINT_MS = 15000, HINT_KIND = 18;
+    constexpr TextId TEXT_NO_COMBAT_HERE{2243};
     constexpr u32 PEACEFUL_REGIONS[] = {7, 11};
     const u32 region = ConstMissionGet(MissionCliGetMapId()).region;
     if (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || !std::ranges::count(PEACEFUL_REGIONS, region))

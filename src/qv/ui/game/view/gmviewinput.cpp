@@ -206,11 +206,8 @@ bool CGmView::HandlePlayerKey(u32 action, bool isBackward) {
         const HeroData * hero = CharCliHeroDataGet(FindHeroByRosterPosition(rosterPosition));
         return hero ? hero->agent : 0;
     };
-    if (IsBetween(action, CONST_KEY_SKILL1, CONST_KEY_SKILL8)) {
-        if (!GmSkillUseHotKey(ownAgent, action - CONST_KEY_SKILL1) && !m_isInMission)
-            CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_COMBAT_HERE));
-        return true;
-    }
+    if (IsBetween(action, CONST_KEY_SKILL1, CONST_KEY_SKILL8))
+        return GmSkillUseHotKey(ownAgent, action - CONST_KEY_SKILL1), true;
     if (IsBetween(action, CONST_KEY_HERO1_SKILL1, CONST_KEY_HERO3_SKILL1 + SKILL_SLOTS - 1))
         return UseHeroSkill((action - CONST_KEY_HERO1_SKILL1) / SKILL_SLOTS,
                             (action - CONST_KEY_HERO1_SKILL1) % SKILL_SLOTS),

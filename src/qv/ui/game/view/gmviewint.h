@@ -121,8 +121,6 @@ Coord2f GmViewPrepareCursorRay(FrameId view);
 constexpr u32 GM_POST_EFFECTS = 9;
 void GmPostEffectShow(u32 effect, f32 amount);  // amount: 0 to 1; 0 ends the effect
 
-constexpr TextId TEXT_NO_COMBAT_HERE{2243};
-
 class CGmView final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }

@@ -366,11 +366,6 @@ TEST_F(TownTest, DoubleClickDoesNotCloseWhatItOpened) {
     EXPECT_FALSE(GmViewGetWindow(m_view, GM_WINDOW_TALK));
 }
 
-TEST_F(TownTest, SkillKeyExplainsThatCombatIsImpossible) {
-    m_player.PressKey('1');
-    m_player.WaitUntil([&] { return m_player.CanSee("You cannot fight here."); });
-}
-
 TEST_F(TownTest, AgentBehindWindowIsNotHovered) {
     constexpr f32 LEFT = 300, RIGHT = 724, TOP = 150, BOTTOM = 500;  // an area without windows
     TArray<u32> agents;
