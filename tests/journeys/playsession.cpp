@@ -269,7 +269,8 @@ void PlaySession::FightAndLoot() {
 void PlaySession::DieAndResurrect() {
     const auto isDead = [] { return AvGetCharFlags(CharCliAgentGetControlled()) & CHAR_STATUS_DEAD; };
     m_player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
-    EXPECT_TRUE(AvSelectGetManualTarget());
+    const u32 foe = AvSelectGetManualTarget();
+    EXPECT_TRUE(foe);
     LogCapture log;
     m_player.PressKey(OS_KEY_ENTER);
     m_player.Type("/death");
@@ -277,8 +278,7 @@ void PlaySession::DieAndResurrect() {
     m_player.WaitUntil([=] { return isDead(); });
     m_player.WaitUntil([=] { return !isDead(); });
     m_player.Wait(100);
-    EXPECT_FALSE(AvSelectGetManualTarget())
-        << "the next attack key would lead the character back to its killer";
+    EXPECT_EQ(AvSelectGetManualTarget(), foe);
     EXPECT_EQ(log.Take().find("Health non-zero"), std::string::npos);
 }
 

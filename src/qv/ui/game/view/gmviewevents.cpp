@@ -152,10 +152,6 @@ void CGmView::LeaveDeadState() {
     CamSetMode(CAM_MODE_DEAD, false);
     GmWalkStopAutoRun();
     if (m_isObserver) return;
-    // The player may be far from the previous target: the next attack key would make the character run back to it.
-    const u32 previousTarget = AvSelectGetManualTarget(),
-              allegiance = previousTarget ? AvGetAllegiance(previousTarget) : 0;
-    if (allegiance == CHAR_ANIMAL || allegiance == CHAR_ENEMY) AvSelectSetTarget(0);
     PostProcEffectsEnd(FADE_SECONDS);
     PlayUiSound(RESURRECTION_SOUND);
 }
