@@ -41,7 +41,6 @@ enum Child : u32 {
     CHILD_FILTERS,
     CHILD_LOG,
     CHILD_TABS,
-    CHILD_WARNING,
 };
 
 // --- edit controls
@@ -67,6 +66,20 @@ N QueryWindow(FrameId edit, N query) {
     return query;
 }
 
+constexpr u32 CHILD_WARNING = 20;  // the child codes of the edit control are lower
+
+// Diagonally outside of the edit control, towards the centre of the screen.
+void PlaceWarning(FrameId edit, const Rect2f & editRect) {
+    const FrameId tip = FrameGetChild(edit, CHILD_WARNING);
+    if (!tip) return;
+    const Coord2f size = FrameCalcSize(tip);
+    const GmScreenQuadrant quadrant = GmGetScreenQuadrant(edit);
+    FrameSetRect(tip,
+                 {quadrant.isRight ? editRect.x0 - size.x : editRect.x1,
+                  quadrant.isUpper ? editRect.y0 - size.y : editRect.y1},
+                 size);
+}
+
 void EditProc(const FrameMsg & msg) {  // subclass of an edit control
     bool isHandled = false;
     switch (msg.id) {
@@ -87,6 +100,7 @@ void EditProc(const FrameMsg & msg) {  // subclass of an edit control
         return FrameContentAddText(msg.frame, text);
     }
     if (!isHandled && FrameIsValid(msg.frame)) FrameCallBaseProc(msg);
+    if (const auto * layout = msg.As<FrameMsgSize>()) PlaceWarning(msg.frame, layout->outerRect);
 }
 
 // --- the button that opens and closes the window
@@ -474,14 +488,11 @@ void CGmChat::ValidateMessage() {
 }
 
 void CGmChat::ShowWarning(TextId text) {
-    DestroyChild(CHILD_WARNING);
+    const FrameId message = Child(CHILD_MESSAGE);
+    if (const FrameId previousTip = FrameGetChild(message, CHILD_WARNING)) FrameDestroy(previousTip);
     if (text == TEXT_NONE) return;
-    constexpr f32 SPACING = 2;
-    const FrameGeometry tabs = FrameGetGeometry(Child(CHILD_TABS));
-    const FrameId tip = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_WARNING, UiTipTextProc, TextEncode(text));
-    FrameIgnoreMouse(tip);
-    FrameSetDepth(tip, FRAME_DEPTH_ABOVE);
-    FrameMove(tip, {tabs.position.x, tabs.position.y + tabs.size.y + SPACING});
+    FrameIgnoreMouse(FrameCreate(message, FRAME_STYLE_POPUP | FRAME_STYLE_RELAYOUT_PARENT, CHILD_WARNING,
+                                 UiTipTextProc, TextEncode(text)));
 }
 
 void CGmChat::EndTyping() {

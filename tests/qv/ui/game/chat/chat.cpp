@@ -106,8 +106,7 @@ protected:
         NAME,
         FILTERS,
         LOG,
-        TABS,
-        WARNING
+        TABS
     };
     ChatTest() {
         s_sentLines.clear();
@@ -130,6 +129,10 @@ protected:
         m_harness.WaitUntilStill();
     }
     FrameId GetChild(Child child) const { return FrameGetChild(m_chat, child); }
+    FrameId GetWarning() const {
+        constexpr u32 CHILD_WARNING = 20;
+        return FrameGetChild(GetChild(MESSAGE), CHILD_WARNING);
+    }
     std::u16string GetText(Child child) const {
         char16_t text[200];
         CtlEditGetText(GetChild(child), text, 200);
@@ -346,21 +349,33 @@ TEST_F(ChatTest, InvalidTextIsNotSent) {
     CtlEditSetText(GetChild(MESSAGE), u"");
     FrameBroadcast(ChatInsert{u"odd \xD800 half"});
     m_harness.WaitUntilStill();
-    EXPECT_NE(GetChild(WARNING), FRAME_NONE);
+    EXPECT_NE(GetWarning(), FRAME_NONE);
     m_harness.TakeScreenshot("chat-refused");
     m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_TRUE(s_sentLines.empty());
     m_harness.PressKey(OS_KEY_ESCAPE);
-    EXPECT_EQ(GetChild(WARNING), FRAME_NONE);
+    EXPECT_EQ(GetWarning(), FRAME_NONE);
     FrameBroadcast(ChatInsert{std::u16string(121, u'x').c_str()});
     EXPECT_EQ(GetText(MESSAGE), u"") << "the text is too long";
     FrameBroadcast(ChatInsert{u"odd \xD800 half"});
-    EXPECT_NE(GetChild(WARNING), FRAME_NONE);
+    EXPECT_NE(GetWarning(), FRAME_NONE);
     GmChatClose(m_chat);
-    EXPECT_EQ(GetChild(WARNING), FRAME_NONE) << "the warning disappears with its line";
+    EXPECT_EQ(GetWarning(), FRAME_NONE) << "the warning disappears with its line";
     GmChatWhisper(m_chat, u"Maren Tal");
     FrameBroadcast(ChatInsert{std::u16string(115, u'x').c_str()});
     EXPECT_EQ(GetText(MESSAGE), u"") << "the name of the recipient counts, too";
+}
+
+TEST_F(ChatTest, WarningIsDiagonallyOutsideOfMessage) {
+    for (const bool isInUpperRight : {false, true}) {  // it must not leave the screen
+        GmChatClose(m_chat);
+        FrameSetRect(m_chat, isInUpperRight ? Coord2f{624, 498} : Coord2f{20, 20}, {380, 250});
+        FrameBroadcast(ChatInsert{u"odd \xD800 half"});
+        m_harness.WaitUntilStill();
+        const Rect2f message = FrameFind(GetChild(MESSAGE))->outer, warning = FrameFind(GetWarning())->outer;
+        EXPECT_EQ(isInUpperRight ? warning.x1 : warning.x0, isInUpperRight ? message.x0 : message.x1);
+        EXPECT_EQ(isInUpperRight ? warning.y1 : warning.y0, isInUpperRight ? message.y0 : message.y1);
+    }
 }
 
 TEST_F(ChatTest, UnsentTextIsKeptOnNextMap) {
