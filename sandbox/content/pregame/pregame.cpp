@@ -195,6 +195,16 @@ static void PaintMouse(const Brush & brush, u32) {
     brush.FillRect({28, 31, 8, 18}, highlighted, 3);
 }
 
+// A dark band that fades out to the right.
+static void PaintLabelBackground(const Brush & brush, u32) {
+    const Box box = brush.Bounds();
+    for (f64 x = 0; x < box.w; ++x) {
+        const f32 fade = SmoothStep(1, 0.45f, static_cast<f32>(x / box.w));
+        brush.FillRect({x, 0, 1, box.h}, Hex(0x0D1117, 0.72f * fade));
+        for (const f64 y : {0.0, box.h - 2}) brush.FillRect({x, y, 1, 2}, Hex(0xC79A52, 0.6f * fade));
+    }
+}
+
 static void WriteCreationArt() {
     constexpr u32 TURN_CURSOR_FILE = 122693, CLOUD_FILES[] = {122669, 122670};
     SpriteWrite(SkinCustom(TURN_CURSOR_FILE, {32, 32}), PaintTurnCursor);
@@ -207,6 +217,7 @@ static void WriteCreationArt() {
                    IMAGE_COMPRESSED);  // usually displayed smaller, so it needs mipmaps
     for (u32 sex = 0; sex < 2; ++sex)
         SpriteWrite(PREGAME_SEX_CARDS[sex], [=](const Brush & brush, u32) { PaintSexCard(brush, sex); });
+    SpriteWrite(PREGAME_LABEL, PaintLabelBackground);
     SpriteWrite(PREGAME_ROTATE_HINT, PaintMouse);
     SpriteWrite(GM_SWATCH, PaintSwatch);
     SpriteWrite(GM_SWATCH_RIMS, PaintSwatchRim);

@@ -70,6 +70,7 @@ constexpr SkinArt PregameProfessionCard(u32 profession) {
 // Male, female.
 constexpr SkinArt PREGAME_SEX_CARDS[] = {SkinStretched(2213040, {128, 256}),
                                          SkinStretched(2213041, {128, 256})};
+constexpr SkinArt PREGAME_LABEL = SkinStretched(2213042, {256, 64});  // behind a label
 // Shows that the figure can be rotated.
 constexpr SkinArt PREGAME_ROTATE_HINT = SkinStretched(175120, {64, 128});
 constexpr SkinArt GM_SWATCH_RIMS = SkinCells(175123, {128, 32}, {32, 32}, 4);

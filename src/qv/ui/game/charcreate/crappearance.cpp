@@ -4,6 +4,7 @@
 #include "engine/controls/ctltext.h"
 #include "engine/frame/input/frunused.h"
 #include "engine/text/text.h"
+#include "qv/const/constpregame.h"
 #include "qv/const/constskin.h"
 #include "qv/const/consttext.h"
 #include "qv/const/constuisound.h"
@@ -113,8 +114,7 @@ void CAppearancePicker::OnCreate(FrameParam createParam) {
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PANEL, PanelProc);
     FrameSetDepth(Child(CHILD_PANEL), FRAME_DEPTH_BELOW);
     FrameIgnoreMouse(Child(CHILD_PANEL));
-    FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_TITLE, CtlTextProc, TextEncode(m_params.title));
-    FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
+    FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_TITLE, CrLabelProc, TextEncode(m_params.title));
     Listen<CrAppearanceChanged>(&CAppearancePicker::OnAppearanceChanged);
     Listen<CrSexChanged>(&CAppearancePicker::RecreateHeads);
     SetOpacity(0);
@@ -326,3 +326,21 @@ class CAppearancePage final : public UiCtlInstance {
 }  // namespace
 
 void CrAppearanceProc(const FrameMsg & msg) { UiCtlInstanceProc<CAppearancePage>(msg); }
+
+// --- labels
+
+void CrLabelProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc; return;
+    case FrameMsgCreate::ID: FrameSetTextStyle(msg.frame, CONST_STYLE_HEADER_2); return;
+    case FrameMsgDraw::ID: {
+        constexpr f32 LEFT_MARGIN = 5, RIGHT_MARGIN = 8;
+        const auto & draw = msg.Data<FrameMsgDraw>();
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(msg.frame, {-LEFT_MARGIN, 0, FrameCalcSize(msg.frame).x + RIGHT_MARGIN, draw.size.y},
+                      PREGAME_LABEL, FRAME_LAYER_BACKGROUND);
+        break;
+    }
+    }
+    FrameCallBaseProc(msg);
+}

@@ -143,9 +143,8 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CCreationPage> {
         for (const u32 slot : SLOTS) {
             const GmItemImage imageParams = {.flags = GM_ITEM_IMAGE_NO_TIP,
                                              .item = m_context->GetEquippedItem(slot)};
-            FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LABELS + slot, CtlTextProc,
+            FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LABELS + slot, CrLabelProc,
                         TextEncode(TextId{LABEL_TEXTS[slot]}));
-            FrameSetTextStyle(Child(CHILD_LABELS + slot), CONST_STYLE_HEADER_2);
             FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ITEMS + slot, GmItemImageProc, &imageParams);
             FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_COLORS + slot, GmColorPickProc, &pickParams);
             HandleChild(CHILD_COLORS + slot, &CColorsPage::OnColorPicked);

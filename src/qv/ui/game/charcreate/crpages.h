@@ -15,5 +15,6 @@ void CrColorsProc(const FrameMsg & msg);      // colours of the clothes
 void CrNameProc(const FrameMsg & msg);
 void CrStepsProc(const FrameMsg & msg);     // a button for each step
 void CrDownloadProc(const FrameMsg & msg);  // pending downloads of the character's clothes
+void CrLabelProc(const FrameMsg & msg);     // a heading before the scene; createParam: coded text
 void CrCameraHelpProc(const FrameMsg & msg);
 void CrNameGet(FrameId page, char16_t * name, u32 chars);
