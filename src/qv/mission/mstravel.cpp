@@ -59,11 +59,12 @@ static Travel & State() { return TopicState<Travel>(); }
 // which all users of the program can read.
 static constexpr u64 MAX_RECORD_AGE_SECONDS = 600;
 
-struct ReconnectPath {
-    ReconnectPath() {
-        char16_t folder[MAX_PATH];
+struct ReconnectPath {  // a file per account, because several clients can run at the same time
+    explicit ReconnectPath(const NetKey & account) {
+        char16_t folder[MAX_PATH], name[32];
         OsGetDataFolder(folder, MAX_PATH);
-        PathCombine(path, folder, u"reconnect.dat", MAX_PATH);
+        StrPrintf(name, ArrayLength(name), u"reconnect%08x.dat", Crc32(0, &account, sizeof(account)));
+        PathCombine(path, folder, name, MAX_PATH);
     }
     operator const char16_t *() const { return path; }
     char16_t path[MAX_PATH];
@@ -99,25 +100,25 @@ static void SaveReconnectRecord() {
     state.secondsSinceSave = 0;
     // Written every minute, on the thread that renders. So it is not flushed; an incomplete record is invalid.
     const HostFileOwner file =
-        HostFileOpen(ReconnectPath(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_PRIVATE);
+        HostFileOpen(ReconnectPath(state.account), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_PRIVATE);
     if (file) HostFileWrite(file, HOST_FILE_START, &record, sizeof(record));
 }
 
-static bool LoadReconnectRecord(ReconnectRecord * record) {
-    const HostFileOwner file = HostFileOpen(ReconnectPath(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
+static bool LoadReconnectRecord(const NetKey & account, ReconnectRecord * record) {
+    const HostFileOwner file = HostFileOpen(ReconnectPath(account), HOST_FILE_READ | HOST_FILE_SHARE_READ);
     return file && HostFileRead(file, HOST_FILE_START, record, sizeof(*record)) == sizeof(*record) &&
            record->isUsed && record->crc == Crc32(0, record, offsetof(ReconnectRecord, crc)) &&
-           record->map <= NO_MAP &&
+           record->account == account && record->map <= NO_MAP &&
            static_cast<u32>(std::abs(static_cast<i32>(NowSeconds() - record->time))) <=
                MAX_RECORD_AGE_SECONDS;  // in either direction, because the clock may have been adjusted
 }
 
 bool MissionCliHasReconnect(const NetKey & account) {
     ReconnectRecord record;
-    return LoadReconnectRecord(&record) && record.account == account;
+    return LoadReconnectRecord(account, &record);
 }
 
-void MissionCliForgetReconnect() { HostPathDelete(ReconnectPath()); }
+void MissionCliForgetReconnect() { HostPathDelete(ReconnectPath(State().account)); }
 
 // The record refers to the last game that has accepted the player, until the player leaves it deliberately or is
 // refused. Call this whenever that may have changed, with the result by which the game has ended, or would end now.
@@ -128,7 +129,7 @@ static void UpdateReconnectRecord(u32 result) {
 
 bool MissionCliReconnect() {
     ReconnectRecord record;
-    if (!LoadReconnectRecord(&record) || !(record.account == State().account)) return false;
+    if (!LoadReconnectRecord(State().account, &record)) return false;
     MissionTravelHandleResult(NET_SUCCESS, {record.server, record.tokenA, record.tokenB, record.map});
     return true;
 }

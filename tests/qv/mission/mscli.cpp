@@ -201,6 +201,8 @@ TEST_F(MissionTest, EachFailureIsReportedOnce) {
     EXPECT_EQ(AddrGetPort(gameLeft.last.server), 8u);
 }
 
+static constexpr char RECONNECT_FILE[] = "reconnect42d3dac4.dat";  // of account {{1}}
+
 TEST_F(MissionTest, LostConnectionAllowsReturn) {
     const NetKey account = {{1}}, otherAccount = {{2}};
     MissionCliSetAccountKey(account);
@@ -210,8 +212,13 @@ TEST_F(MissionTest, LostConnectionAllowsReturn) {
     EXPECT_FALSE(MissionCliHasReconnect(otherAccount));
     ASSERT_TRUE(MissionCliHasReconnect(account));
     struct stat file;
-    ASSERT_EQ(stat(m_archive.File("reconnect.dat").c_str(), &file), 0);
+    ASSERT_EQ(stat(m_archive.File(RECONNECT_FILE).c_str(), &file), 0);
     EXPECT_EQ(file.st_mode & 077, 0u) << "the file allows access to the account's game";
+    MissionCliSetAccountKey(otherAccount);  // as in a second client on the same computer
+    Arrive();
+    MissionCliOnLeave();
+    harness.Step();
+    MissionCliSetAccountKey(account);
     const u32 enters = s_fake.enters;
     EXPECT_TRUE(MissionCliReconnect());
     EXPECT_EQ(s_fake.enters, enters + 1);
@@ -272,7 +279,7 @@ TEST_F(MissionTest, LostConnectionWhileLoadingReturnsToTheNewGame) {
     const auto getReconnectToken = [&] {
         constexpr usize TOKEN = 60;  // offset in the record
         if (!MissionCliHasReconnect(account)) return 0u;
-        return MemLoad<u32>(TestReadFile(m_archive.File("reconnect.dat")).data() + TOKEN);
+        return MemLoad<u32>(TestReadFile(m_archive.File(RECONNECT_FILE)).data() + TOKEN);
     };
     MissionCliSetAccountKey(account);
     Arrive();

@@ -261,7 +261,7 @@ static void AddLeftoverFiles(InSteps * steps, const char16_t * program) {
         AddLeftoverFile(steps, folder, name);
     }
     for (const char16_t * report :
-         {u"" PRODUCT_DEVELOPER ".log", u"NetworkDiag.log", u"MemErr.log", u"Crash.dmp", u"reconnect.dat"})
+         {u"" PRODUCT_DEVELOPER ".log", u"NetworkDiag.log", u"MemErr.log", u"Crash.dmp"})
         AddLeftoverFile(steps, folder, report);
 }
 

@@ -259,7 +259,7 @@ TEST_F(CharSelectTest, RecoversFromServerFaults) {
 static void SetReconnectPort(const std::string & home, const Peer & servers) {
     constexpr usize PORT_OFFSET = 38, CRC_OFFSET = 69;
     for (const auto & entry : std::filesystem::recursive_directory_iterator(home)) {
-        if (entry.path().filename() != "reconnect.dat") continue;
+        if (!entry.path().filename().string().starts_with("reconnect")) continue;
         std::vector<u8> record = TestReadFile(entry.path());
         const u16 port = static_cast<u16>(servers.GetPort() << 8 | servers.GetPort() >> 8);
         MemStore(record.data() + PORT_OFFSET, port);
