@@ -253,7 +253,7 @@ static void OnAppEvent(const EventHdr *, const void * data) {
 
 // The player logs out or closes the program.
 static void LeaveGame() {
-    constexpr u32 MAX_PING_MS = 10000;
+    constexpr u32 MAX_PING_MS = 3000;
     u32 lastPingMs, averagePingMs;
     GcGetPingStats(&lastPingMs, &averagePingMs);
     // While the server is silent, the last ping grows. The connection is probably lost: players who close the program

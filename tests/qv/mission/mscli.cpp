@@ -250,7 +250,7 @@ TEST_F(MissionTest, LostConnectionAllowsReturn) {
     EXPECT_FALSE(MissionCliHasReconnect(account)) << "the game has refused the player";
     harness.Step();
 
-    s_fake.pingMs = 11000;  // the connection is lost, but the client has not given it up yet
+    s_fake.pingMs = 3500;  // the connection is lost, but the client has not given it up yet
     Reply(0);
     ReceiveInstance();
     s_fake.lastMessageId = 0;
