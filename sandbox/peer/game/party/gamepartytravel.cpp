@@ -260,9 +260,10 @@ void GamePartyOnWorldSent(GamePlayer & player) {
     if (player.isObserver) return;
     GameSendOwnParty(player);
     const std::u16string missing = DescribeAbsentMembers(*GameGetParty(player));
+    const bool isReturning = player.previousMap == player.instance->key.map;  // the fight has probably begun
     if (GameIsPartyInstance(player.instance->key.map) && !GameIsPartyReadyToStart(*player.instance))
         GameSendSystemText(player, (missing.empty() ? u"Your opponents are still on the way." : missing) +
-                                       START_TEXT);
+                                       (isReturning ? u"" : START_TEXT));
 }
 
 // The destination is chosen for the first player, and applies to all, including those who are still loading this map.

@@ -731,4 +731,8 @@ TEST(ServerMatches, FirstPlayerSeesMissingMembers) {
     PassTime(game, 21000);
     slowMember.FinishLoading();
     EXPECT_FALSE(slowMember.HasSeenNotice(u"Still on the way"));
+    slowMember.Leave();
+    const auto returnedMember = EnterMap(game, quickMember->Leave(), MAP_BREAKWATER, MAP_BREAKWATER);
+    EXPECT_TRUE(returnedMember->HasSeenNotice(u"Still on the way: Oda Fen."));
+    EXPECT_FALSE(returnedMember->HasSeenNotice(u"The fight starts")) << "it is over, or going on";
 }
