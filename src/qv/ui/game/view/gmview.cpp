@@ -240,10 +240,11 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     FrameCreate(Id(), FRAME_STYLE_NONE, GM_CHILD_CAMERA, CamEventsProc);
     FrameCreate(Id(), FRAME_STYLE_NONE, GM_CHILD_PERSON_EVENTS, PersonEventsProc);
     FrameCreate(Id(), FRAME_STYLE_NONE, GM_CHILD_SKILL_GROUPS, GmSkillGroupsProc);
-    FrameCreate(Id(), FRAME_STYLE_NONE, GM_CHILD_TARGETS, GmTargetsProc);
     constexpr i32 BELOW_WINDOWS = -7;
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_CHILD_AGENT_TEXTS, AgentTextsProc),
                   BELOW_WINDOWS);
+    // This frame decides which names are visible. Each is announced once, so the agent texts must exist before.
+    FrameCreate(Id(), FRAME_STYLE_NONE, GM_CHILD_TARGETS, GmTargetsProc);
     RegisterHandlers();
     CreateHud();
     if (IsDestroyed()) return;

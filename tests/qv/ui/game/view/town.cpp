@@ -16,6 +16,7 @@
 #include "qv/item/itclibook.h"
 #include "qv/item/itcliinv.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/game/agenttext/attexts.h"
 #include "qv/ui/game/book/bkparts.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/controls/gmhud.h"
@@ -398,6 +399,15 @@ TEST_F(TownTest, OnlyManualTargetIsHighlighted) {
     EXPECT_FALSE(isItem(AvSelectGetHover()));
     m_player.PressKey(SEMICOLON);
     EXPECT_TRUE(isItem(AvSelectGetHover()));
+}
+
+TEST_F(TownTest, OptionShowsNamesAfterArrival) {
+    PrefSetFlag(PREF_FLAG_PLATES_OF_OTHERS, true);
+    TravelTo(m_player, WILDS);
+    TravelTo(m_player, TOWN);
+    u32 nameCount = 0;
+    FindFrame(AtNamePlateProc, [&](FrameId) { return ++nameCount, false; });
+    EXPECT_GT(nameCount, 10u) << "without the option, only a few people nearby have names";
 }
 
 TEST_F(TownTest, KeysSelectTargetsAndToggleWindows) {
