@@ -134,6 +134,8 @@ static Rect2f ToFrameRect(const Rect2f & rect, f32 height) {
 
 void CtlTextMl::Draw(const FrameMsgDraw & draw) {
     constexpr f32 ADDITIONAL_WIDTH = 1e5f;  // avoids another line break because of rounding errors
+    // The text may have changed after the layout pass, for example because the mouse highlights it.
+    if (m_layoutKey == LayoutKey{}) CalcLayout(draw.size, &m_layout);
     if (draw.Has(FRAME_LAYER_TEXT)) {
         for (const auto & line : m_layout.lines) {
             if (line.format->isLink) continue;

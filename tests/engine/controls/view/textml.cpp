@@ -94,6 +94,19 @@ TEST_F(CtlTextMlTest, TextDecodedDuringDrawIsDrawn) {
     EXPECT_GT(FrameFind(text)->content.models.Count(), 0u);
 }
 
+TEST_F(CtlTextMlTest, TextChangedAfterLayoutIsDrawn) {
+    Create();
+    DecodeText(u"one");
+    static FrameId s_text;
+    s_text = text;
+    harness.AddControl([](const FrameMsg & msg) {
+        if (msg.Is<FrameMsgCreate>()) FrameSubscribe<FrameMsgBeforeRender>(msg.frame);
+        if (msg.Is<FrameMsgBeforeRender>()) CtlTextMlSetColor(s_text, 0xFF00FF00);
+        FrameCallBaseProc(msg);
+    });
+    EXPECT_GT(FrameFind(text)->content.models.Count(), 0u) << "in the same frame";
+}
+
 TEST_F(CtlTextMlTest, SizeFollowsText) {
     Create(0, {0, 0});
     EXPECT_EQ(FrameCalcSize(text, {0, 0}), (Coord2f{0, 0}));
