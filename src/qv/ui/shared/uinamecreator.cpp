@@ -97,6 +97,7 @@ private:
     void OnFocus(const FrameMsgFocus & msg) {
         if (msg.hasFocus) FrameSetFocus(Child(PART_EDIT));
     }
+    void OnEscape() { FrameSetFocus(FRAME_NONE); }  // so that the next Escape closes the window
     void OnModeChosen() {
         ShowModeDetails();
         OnNameChanged();
@@ -131,6 +132,7 @@ void CNameCreator::OnCreate(FrameParam param) {
     CheckNameAndShowResult();
     HandleChild<ListSelected>(PART_MODES, &CNameCreator::OnModeChosen);
     HandleChild<EditChanged>(PART_EDIT, &CNameCreator::OnNameChanged);
+    HandleChild<EditEscape>(PART_EDIT, &CNameCreator::OnEscape);
     Handle<FrameMsgFocus>(&CNameCreator::OnFocus);
 }
 

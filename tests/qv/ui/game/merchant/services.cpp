@@ -182,6 +182,16 @@ TEST_F(ServicesTest, KeysDoNotFoundGuild) {
     EXPECT_EQ(harness.CountRequests(), 1u);
 }
 
+TEST_F(ServicesTest, SecondEscapeClosesGuildRegistration) {
+    harness.ServerPlayer().hasLoadedMap = true;
+    harness.SendCommand("rank 0");
+    OpenMerchant(PEER_CHCLISERVICE, "2");
+    harness.PressKey(OS_KEY_ESCAPE);
+    EXPECT_TRUE(GetVendorWindow()) << "the first one leaves the name field";
+    harness.PressKey(OS_KEY_ESCAPE);
+    EXPECT_FALSE(GetVendorWindow());
+}
+
 TEST_F(ServicesTest, DoubleClickBuysGuildCapeOnce) {
     enum : u32 {
         BUY_BUTTON = 6,

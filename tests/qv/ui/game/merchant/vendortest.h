@@ -21,7 +21,7 @@ class VendorView final : public UiCtlInstance {  // replaces the game view, whic
         if (offered.offer->isNew && Child(CHILD_WINDOW)) FrameDestroy(Child(CHILD_WINDOW));
         if (!Child(CHILD_WINDOW)) {
             FrameSubclass(FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_WINDOW, VendorProc), UiCtlDlgProc,
-                          UI_DLG_TITLE);
+                          GM_DLG_PLAIN);
             FrameSetRect(Child(CHILD_WINDOW), {100, 100}, {420, 520});
         }
         GmVendorAddService(Child(CHILD_WINDOW), *offered.offer);
