@@ -352,14 +352,12 @@ void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * 
     const f32 thighRoom = wearer.IsWoman() ? 0 : 0.09f * std::max(0.0f, skirt - 10);  // below long coats
     const f32 backDepth = wearer.IsWoman() && outfit != ROBE ? 7 : 6;                 // over a woman's skirt
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
-    // cut off at its hem
     const Sdf skirtModel =
         SdfLoft(ZUp(0, -0.2f, hip - skirt), ZUp(0, 0, hip + 9), VEC_FRONT,
                 {{0, halfWidth + flare + thighRoom, 4.9f + extraDepth + flare + thighRoom,
                   backDepth + 0.1f + extraDepth + flare},
                  {skirt, halfWidth + 0.5f + thighRoom, 4.8f + extraDepth + thighRoom, backDepth + extraDepth},
-                 {skirt + 9, 2.6f, 1.6f, 1.5f}},
-                0.1f);
+                 {skirt + 9, 2.6f, 1.6f, 1.5f}});
     garment->model.Add(skirtModel, 0.8f);
     if (cut == SMOCK)
         MakeSmock(wearer, garment);
