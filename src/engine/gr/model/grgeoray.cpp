@@ -365,8 +365,9 @@ void GrGeosetCollectTriangles(HGrGeoset handle, const Coord3f & origin, const Co
                          beam, INFINITE))
         return;
     ForEachTriangleInBeam(data, [&](u32 first, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
-        f32 distance = INFINITE;
-        IntersectTriangle(beam, a, b, c, &distance);
+        f32 distance = INFINITE;  // negative if the triangle begins behind the origin
+        beam.IsRay() ? IntersectRayTriangle(a, b, c, &distance)
+                     : IntersectBeamTriangle(beam, a, b, c, &distance);
         for (u32 i = 0; distance != INFINITE && i < 3; ++i)
             corners->Add(
                 MemLoad<Coord3f>(data.vertices.Data() + usize{data.indices[first + i]} * data.stride));

@@ -264,6 +264,17 @@ TEST(GrGeoset, TrianglesBehindOriginAreNotHit) {
     HandleClose(geoset);
 }
 
+// A steep ramp. Within the cylinder, it begins above the origin and ends below it.
+TEST(GrGeoset, CollectsTrianglesOnBothSidesOfOrigin) {
+    static constexpr Coord3f RAMP[] = {{-300, -300, -300}, {-300, 300, -300}, {300, -300, 300}};
+    const u16 indices[] = {0, 1, 2};
+    const HGrGeoset geoset = GrGeosetCreate({3, GR_FVF_POSITION, RAMP, 3, indices});
+    TArray<Coord3f> corners;
+    GrGeosetCollectTriangles(geoset, {-100, -100, -136}, {0, 0, 1}, 60, &corners);
+    EXPECT_EQ(corners.Count(), 3u);
+    HandleClose(geoset);
+}
+
 TEST(GrGeoset, RejectsInvalidIndicesAndGroups) {
     struct Vertex {
         Coord3f position;
