@@ -132,11 +132,12 @@ void EnvPlane::AddModels(const Rect2f & mapRect, const Coord3f & eye, TArray<HGr
     const f32 width = mapRect.x1 - mapRect.x0, height = mapRect.y1 - mapRect.y0;
     for (u32 i = 0; i < selection.Count(); ++i) {
         const HGrModel model = m_models[i];
+        if (!model) continue;
         const EnvSettings & settings = *selection[i].settings;
         const f32 heightFade = std::min(1.0f, std::abs(-eye.z - settings.planeHeight) / FADE_DISTANCE);
         const f32 opacity = heightFade * heightFade * settings.planeOpacity * selection[i].weight;
         const u32 alpha = static_cast<u32>(std::clamp(opacity, 0.0f, 1.0f) * 255);
-        if (!model || !alpha) continue;
+        if (!alpha) return;  // an invisible layer also hides the lighter one
         const f32 tiling = settings.planeTiling;
         SetTexTransform(
             model, CLOUD_TRANSFORM, {tiling, tiling},

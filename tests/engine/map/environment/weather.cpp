@@ -1,5 +1,7 @@
-// Environment settings: loading, and blending between regions.
+// Environment settings: loading, blending between regions, and cloud planes.
+#include "../maptest.h"
 #include "engine/map/environment/envmix.h"
+#include "engine/map/environment/envplane.h"
 #include "engine/map/environment/envrecord.h"
 #include "engine/map/environment/water.h"
 #include "testlib/fuzz.h"
@@ -144,6 +146,27 @@ TEST(MapEnvironment, SelectsTheTwoHeaviestSkies) {
     EXPECT_TRUE(selectSkies({0.1f, 0.3f, 0.6f}));
     EXPECT_TRUE(selectSkies({1}));
     EXPECT_EQ(selection[0].weight, 1);
+}
+
+using CloudPlaneTest = MapTest;
+
+TEST_F(CloudPlaneTest, InvisiblePlaneHidesLighterOne) {
+    constexpr u32 CLOUDS = 600;
+    WriteTexture(CLOUDS, [](u32, u32) { return 0xFFFFFFFF; });
+    const std::u16string path = ModelFiles::ToPath(CLOUDS);
+    EnvSettings clear, cloudy;
+    clear.planeTexture = cloudy.planeTexture = path.c_str();
+    clear.planeHeight = cloudy.planeHeight = 2000;
+    clear.planeOpacity = 0, cloudy.planeOpacity = 1;
+    for (const f32 clearWeight : {0.3f, 0.7f}) {
+        EnvPlane plane;
+        plane.selection.Add(&clear, clearWeight);
+        plane.selection.Add(&cloudy, 1 - clearWeight);
+        plane.Update(0, {});
+        TArray<HGrModel> models;
+        plane.AddModels({0, 0, 3072, 3072}, {}, &models);
+        EXPECT_EQ(models.Count(), clearWeight < 0.5f) << clearWeight;
+    }
 }
 
 FUZZ_TARGET(EnvRead) {
