@@ -120,7 +120,7 @@ private:
     u32 m_rows = 0;  // levels outside of these rows and columns are 0
     u32 m_columns = 0;
     bool m_hasLevels = false;  // false: the first Mix derives them from the channel counts
-    bool m_hasMixed = false;   // false: new levels apply without a ramp
+    bool m_hasPlayed = false;  // false: the source may start at full volume without a ramp
 };
 
 class DSPI {

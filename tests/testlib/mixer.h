@@ -6,6 +6,7 @@
 #include <cstring>
 
 constexpr u32 RATE = 48000, BLOCK = 256;
+constexpr u32 RAMP = 64;  // frames until a new volume is reached, also at the start of a mono sound
 constexpr u32 MODE = AUDIO_RAW | AUDIO_MEMORY | AUDIO_SOFTWARE;
 
 class Mixer {

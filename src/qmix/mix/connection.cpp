@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <immintrin.h>
+#include <utility>
 
 namespace qmix {
 
@@ -13,9 +14,10 @@ void DSPConnection::Reset() {
     const CritSectGuard guard(&m_lock);
     std::memset(m_targetLevels, 0, sizeof(m_targetLevels));
     std::memset(m_currentLevels, 0, sizeof(m_currentLevels));
+    std::memset(m_levelSteps, 0, sizeof(m_levelSteps));
     m_mixGain = 1;
     m_rampFramesLeft = m_rows = m_columns = 0;
-    m_hasLevels = m_hasMixed = false;
+    m_hasLevels = m_hasPlayed = false;
 }
 
 void DSPConnection::CopyLevels(DSPConnection * other) {
@@ -28,16 +30,10 @@ void DSPConnection::CopyLevels(DSPConnection * other) {
     m_rows = other->m_rows;
     m_columns = other->m_columns;
     m_hasLevels = other->m_hasLevels;
-    m_hasMixed = other->m_hasMixed;
+    m_hasPlayed = other->m_hasPlayed;
 }
 
 void DSPConnection::StartRamp() {
-    if (!m_hasMixed) {
-        for (u32 row = 0; row < m_rows; ++row)
-            for (u32 column = 0; column < m_columns; ++column)
-                m_currentLevels[row][column] = m_mixGain * m_targetLevels[row][column];
-        return;
-    }
     f32 totalStep = 0;
     for (u32 row = 0; row < m_rows; ++row)
         for (u32 column = 0; column < m_columns; ++column) {
@@ -128,10 +124,14 @@ bool DSPConnection::PassesThrough(u32 sourceChannels, u32 readerChannels, bool a
     const CritSectGuard guard(&m_lock);
     if (m_mixGain != 1) return false;
     if (!m_hasLevels) return acceptsAnyChannels || sourceChannels == readerChannels;
-    if (sourceChannels != readerChannels || m_rampFramesLeft) return false;
+    if (sourceChannels != readerChannels || (m_hasPlayed && m_rampFramesLeft)) return false;
     for (u32 row = 0; row < readerChannels; ++row)
         for (u32 column = 0; column < sourceChannels; ++column)
             if (m_targetLevels[row][column] != (row == column ? 1 : 0)) return false;
+    if (!std::exchange(m_hasPlayed, true)) {
+        std::memcpy(m_currentLevels, m_targetLevels, sizeof(m_currentLevels));
+        m_rampFramesLeft = 0;
+    }
     return true;
 }
 
@@ -207,7 +207,7 @@ void DSPConnection::Mix(const DSPBlock & destBlock, const DSPBlock & sourceBlock
         } else
             SetPan(0, destBlock.channels, sourceBlock.channels, speakers);
     }
-    m_hasMixed = true;
+    m_hasPlayed = true;
     const u32 rampFrames = std::min(m_rampFramesLeft, destBlock.frames);
     if (rampFrames) MixRamp(destBlock, sourceBlock, rampFrames);
     const u32 frames = destBlock.frames - rampFrames;

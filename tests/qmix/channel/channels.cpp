@@ -172,7 +172,7 @@ TEST(Channels, FinishedSoundDoesNotRestartWithNewVoice) {
     mixer.MixBlocks(3);
     for (SoundI * const sound : {shortSound, longSound}) sound->Release();
     const std::vector<i16> output = mixer.FinishAndRead();
-    EXPECT_NE(output[0], 0);
+    EXPECT_NE(output[RAMP], 0);
     for (usize i = 2 * BLOCK; i < output.size(); ++i) ASSERT_EQ(output[i], 0) << i;
 }
 
@@ -276,6 +276,28 @@ TEST(Channels, OcclusionChangesSmoothly) {
         mixer.MixBlocks(40);
         EXPECT_EQ(slot.directOcclusion, late) << mode << isPaused;
         AudioSoundRelease(sound);
+    }
+}
+
+TEST(Channels, VolumeChangesWithoutClick) {
+    constexpr i16 LEVEL = 16000;
+    for (const u32 soundChannels : {1u, 2u}) {
+        Mixer mixer;
+        SoundI * const sound = mixer.Create(std::vector<i16>(RATE, LEVEL), soundChannels, AUDIO_LOOP_NORMAL);
+        const AudioChannel channel = mixer.Play(sound);
+        for (const f32 volume : {1.0f, 0.25f, 1.0f, 0.0f, 1.0f, 0.0f}) {
+            AudioChannelSetVolume(channel, volume);
+            mixer.MixBlocks(1);
+        }
+        sound->Release();
+        const std::vector<i16> output = mixer.FinishAndRead();
+        // A stereo sound at full volume starts without a ramp.
+        i32 previous = soundChannels == 1 ? 0 : LEVEL;
+        for (usize i = 0; i < output.size(); i += 2) {
+            ASSERT_NEAR(output[i], previous, LEVEL / RAMP + 1) << soundChannels << " at " << i / 2;
+            previous = output[i];
+        }
+        EXPECT_EQ(previous, 0);
     }
 }
 

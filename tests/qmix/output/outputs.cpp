@@ -80,7 +80,7 @@ TEST_P(OutputTest, PlaysTone) {
     f64 sine = 0, cosine = 0, power = 0;
     const u32 frames = 48 * 20;
     for (u32 i = 0; i < frames; ++i) {
-        const f64 value = output[i * 2];
+        const f64 value = output[(RAMP + i) * 2];
         sine += value * std::sin(2 * M_PI * i / 48) * 2 / frames;
         cosine += value * std::cos(2 * M_PI * i / 48) * 2 / frames;
         power += value * value * 2 / frames;

@@ -174,7 +174,7 @@ TEST(Files, LoopAndSyncPointsAreSampleAccurate) {
             expected.insert(expected.end(), noise.begin() + 5000, noise.begin() + 15000);
         expected.insert(expected.end(), noise.begin() + 15000, noise.end());
         expected.resize(180 * BLOCK);
-        for (u32 i = 0; i < expected.size(); ++i)
+        for (u32 i = RAMP; i < expected.size(); ++i)
             ASSERT_NEAR(output[i * 2], expected[i] * std::sqrt(0.5), 1.5) << "mode " << mode << " at " << i;
     }
 }
@@ -350,7 +350,7 @@ TEST(Files, SentencePlaysSubsoundsInSequence) {
     for (SoundI * const part : parts) part->Release();
     parent->Release();
     const std::vector<i16> output = mixer.FinishAndRead();
-    for (u32 i = 0; i < 8000; ++i)
+    for (u32 i = RAMP; i < 8000; ++i)
         ASSERT_NEAR(output[i * 2], (i < 2000 ? first[i] : 1000) * std::sqrt(0.5), 1.5) << i;
     EXPECT_EQ(output[8001 * 2], 0);
 }

@@ -146,7 +146,7 @@ TEST(Servers, StreamSurvivesRedirectChunksAndTitles) {
     }
     AudioSoundRelease(sound);
     const std::vector<i16> output = mixer.FinishAndRead();
-    for (u32 i = 0; i < 130 * BLOCK; ++i)
+    for (u32 i = RAMP; i < 130 * BLOCK; ++i)
         ASSERT_NEAR(output[i * 2], i < noise.size() ? noise[i] * std::sqrt(0.5) : 0, 1.5) << i;
     server.Join();
     ASSERT_EQ(server.requests.size(), 2u);
