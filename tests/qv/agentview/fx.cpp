@@ -206,6 +206,24 @@ TEST_F(AgentEffectTest, FootprintsStayWithinLimits) {
     AvFootprintAdd({}, {std::nanf(""), 0, 0}, {0, 0}, 1, AV_STEP_MAN_LEFT);
 }
 
+// The first footprint is on a hill, all others are in the valley.
+TEST_F(AgentEffectTest, CellKeeps128Footprints) {
+    constexpr u32 MAX_PRINTS = 128;
+    constexpr Coord2f HILL = {256, 32};
+    g_world.hillHeight = 60;
+    for (u32 i = 0; i <= MAX_PRINTS; ++i) {
+        const Coord2f at =
+            i ? Coord2f{24 + static_cast<f32>(i % 2) * 8, 64} : HILL;  // not cut by the ground's edges
+        AvFootprintAdd({at.x, at.y}, {at.x, at.y, MapGetAltitude({at.x, at.y}, 0)}, {0, 1}, 0.5f,
+                       AV_STEP_MAN_LEFT);
+        TArray<HGrModel> models;
+        AvFootprintGather({}, &models);
+        ASSERT_EQ(models.Count(), 1u);
+        const GrModelsExtent extent = GrModelsGetExtent(1, models.Data(), {});
+        EXPECT_EQ((extent.zMin + extent.zMax) / 2 < -20, i < MAX_PRINTS) << i;
+    }
+}
+
 TEST_F(AgentEffectTest, FootstepsRaiseDustOfTheSurface) {
     constexpr f32 SPEED = 235, DUST_DISTANCE = 0.06f * SPEED, FRAME_SECONDS = 1.0f / 30, MAX_DUST_HEIGHT = 14;
     constexpr u32 STONE = 8;   // no dust

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 GR_BUILTIN_MATERIAL(footprint);
 
@@ -34,13 +35,17 @@ constexpr f32 CELL_SIZE = MAP_CHUNK_SIZE;
 constexpr u32 MAX_CELLS = 256, MAX_CELL_VERTICES = 512;
 
 namespace {
+struct Print {
+    TArray<Vertex> vertices;
+    TArray<u16> indices;
+};
 struct Cell {
     i32 x;
     i32 y;
     HandleOwner<HGrDynaset> vertexSet;
     HandleOwner<HGrModel> model;
-    TArray<u32> printSizes;   // vertices per footprint, the oldest first
-    TArray<Vertex> vertices;  // three per triangle
+    std::vector<Print> prints;  // the oldest first
+    u32 vertexCount = 0;
     TLink link;
 };
 }  // namespace
@@ -49,8 +54,7 @@ static HGrMaterial s_material;
 static bool s_isLit;                      // the device has shaders, which light the relief
 static TList<Cell, &Cell::link> s_cells;  // the least recently drawn one first
 static u32 s_cellCount;
-static Coord3f s_lastPrintPosition;     // shared by all characters
-static TArray<Vertex> s_printVertices;  // of the footprint that is being built
+static Coord3f s_lastPrintPosition;  // shared by all characters
 
 static struct {
     Rect2f rect = {};
@@ -121,7 +125,8 @@ static void ClipPolygon(TArray<Vertex> * polygon, f32 normalX, f32 normalY, f32 
 }
 
 // Adds the part of the quad that lies on one of a tile's two triangles. side: 1 or -1 selects the triangle.
-static void AddPartOnMapTriangle(const Vertex (&quad)[4], f32 tileX, f32 tileY, f32 triangleSign) {
+static void AddPartOnMapTriangle(const Vertex (&quad)[4], f32 tileX, f32 tileY, f32 triangleSign,
+                                 Print * print) {
     constexpr f32 ABOVE_GROUND = 1;
     TArray<Vertex> clippedPart;
     clippedPart.AddArray(quad, ArrayLength(quad));
@@ -133,8 +138,10 @@ static void AddPartOnMapTriangle(const Vertex (&quad)[4], f32 tileX, f32 tileY, 
     ClipPolygon(&clippedPart, triangleSign, -triangleSign, triangleSign * (tileY - tileX));
     for (Vertex & vertex : clippedPart)
         vertex.position.z = MapGetAltitude({vertex.position.x, vertex.position.y}) - ABOVE_GROUND;
+    const u32 first = print->vertices.Count();
+    print->vertices.AddArray(clippedPart.Data(), clippedPart.Count());
     for (u32 i = 2; i < clippedPart.Count(); ++i)
-        for (const u32 corner : {0u, i - 1, i}) s_printVertices.Add(clippedPart[corner]);
+        for (const u32 corner : {0u, i - 1, i}) print->indices.Add(static_cast<u16>(first + corner));
 }
 
 struct PrintStyle {
@@ -154,8 +161,8 @@ static PrintStyle GetPrintStyle(u32 surface) {
     return surface / 4 < ArrayLength(LIT_STYLES) ? LIT_STYLES[surface / 4] : PrintStyle{1, 0};
 }
 
-static void BuildPrint(const Coord3f & position, const Coord2f & facing, const Coord3f & normal, f32 scale,
-                       AvStepFoot foot, const PrintStyle & style) {
+static Print BuildPrint(const Coord3f & position, const Coord2f & facing, const Coord3f & normal, f32 scale,
+                        AvStepFoot foot, const PrintStyle & style) {
     constexpr f32 HALF_WIDTH = 3.5f, HALF_LENGTH = 7, COLUMN_WIDTH = 0.25f, ROW_HEIGHT = 0.5f;
     const Coord3f forward =
         MathNormalizeCopy(MathVecCross(normal, MathVecCross({facing.x, facing.y, 0}, normal)));
@@ -178,10 +185,12 @@ static void BuildPrint(const Coord3f & position, const Coord2f & facing, const C
         x0 = std::min(x0, corner.position.x), x1 = std::max(x1, corner.position.x);
         y0 = std::min(y0, corner.position.y), y1 = std::max(y1, corner.position.y);
     }
-    s_printVertices.Clear();
+    Print print;
     for (f32 y = std::floor(y0 / MAP_TILE_SIZE) * MAP_TILE_SIZE; y < y1; y += MAP_TILE_SIZE)
         for (f32 x = std::floor(x0 / MAP_TILE_SIZE) * MAP_TILE_SIZE; x < x1; x += MAP_TILE_SIZE)
-            for (const f32 triangleSign : {1.0f, -1.0f}) AddPartOnMapTriangle(quad, x, y, triangleSign);
+            for (const f32 triangleSign : {1.0f, -1.0f})
+                AddPartOnMapTriangle(quad, x, y, triangleSign, &print);
+    return print;
 }
 
 // --- Cells --------------------------------------------------------------------------------------------
@@ -204,16 +213,22 @@ static Cell * CreateCell(i32 x, i32 y) {
     return cell;
 }
 
-static void UploadVertices(Cell * cell) {
-    const u32 count = cell->vertices.Count();
-    std::memcpy(GrDynasetLockVertices(cell->vertexSet, count), cell->vertices.Data(), count * sizeof(Vertex));
-    f32 low = cell->vertices[0].position.z, high = low;
-    for (const Vertex & vertex : cell->vertices)
+static void UploadPrints(Cell * cell) {
+    TArray<Vertex> vertices;
+    TArray<u16> indices;
+    for (const Print & print : cell->prints) {
+        for (const u16 index : print.indices) indices.Add(static_cast<u16>(vertices.Count() + index));
+        vertices.AddArray(print.vertices.Data(), print.vertices.Count());
+    }
+    std::memcpy(GrDynasetLockVertices(cell->vertexSet, vertices.Count()), vertices.Data(),
+                vertices.Count() * sizeof(Vertex));
+    f32 low = vertices[0].position.z, high = low;
+    for (const Vertex & vertex : vertices)
         low = std::min(low, vertex.position.z), high = std::max(high, vertex.position.z);
     const f32 x = static_cast<f32>(cell->x) * CELL_SIZE, y = static_cast<f32>(cell->y) * CELL_SIZE;
     GrDynasetUnlockVertices(cell->vertexSet, {x, y, low}, {x + CELL_SIZE, y + CELL_SIZE, high});
-    u16 * const indices = GrDynasetLockIndices(cell->vertexSet, count);
-    for (u32 i = 0; i < count; ++i) indices[i] = static_cast<u16>(i);
+    std::memcpy(GrDynasetLockIndices(cell->vertexSet, indices.Count()), indices.Data(),
+                indices.Count() * sizeof(u16));
     GrDynasetUnlockIndices(cell->vertexSet);
 }
 
@@ -237,18 +252,19 @@ void AvFootprintAdd(const MapPos & pos, const Coord3f & position, const Coord2f 
 
     Coord3f normal = {0, 0, -1};
     MapQueryNormal(pos, 0, &normal);
-    BuildPrint(position, facing, normal, scale, foot, style);
-    if (s_printVertices.IsEmpty() || s_printVertices.Count() > MAX_CELL_VERTICES) return;
+    Print print = BuildPrint(position, facing, normal, scale, foot, style);
+    const u32 vertexCount = print.vertices.Count();
+    if (!vertexCount || vertexCount > MAX_CELL_VERTICES) return;
     const i32 x = MathFloorToInt(position.x / CELL_SIZE), y = MathFloorToInt(position.y / CELL_SIZE);
     Cell * cell = FindCell(x, y);
     if (!cell) cell = CreateCell(x, y);
-    while (cell->vertices.Count() + s_printVertices.Count() > MAX_CELL_VERTICES) {
-        cell->vertices.Delete(0, cell->printSizes[0]);
-        cell->printSizes.Delete(0);
+    while (cell->vertexCount + vertexCount > MAX_CELL_VERTICES) {
+        cell->vertexCount -= cell->prints[0].vertices.Count();
+        cell->prints.erase(cell->prints.begin());
     }
-    cell->printSizes.Add(s_printVertices.Count());
-    cell->vertices.AddArray(s_printVertices.Data(), s_printVertices.Count());
-    UploadVertices(cell);
+    cell->vertexCount += vertexCount;
+    cell->prints.push_back(std::move(print));
+    UploadPrints(cell);
 }
 
 void AvFootprintGather(const Coord3f & eye, TArray<HGrModel> * renderables) {
