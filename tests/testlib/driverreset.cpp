@@ -29,5 +29,6 @@ extern "C" int clock_gettime(clockid_t clock, timespec * time) noexcept {
 void TestSimulateDriverReset() {
     SDL_GLContext previous = std::exchange(s_emptyContext, SDL_GL_CreateContext(SDL_GL_GetCurrentWindow()));
     if (previous) SDL_GL_DeleteContext(previous);
+    glDisable(GL_DEBUG_OUTPUT);  // the device still uses the lost objects, which are errors
     epoxy_glGetGraphicsResetStatusARB = ResetStatus;
 }

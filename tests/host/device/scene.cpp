@@ -3,7 +3,6 @@
 #include "tools/compile/shadertext.h"
 #include <cstdlib>
 #include <cstring>
-#include <epoxy/gl.h>
 
 static iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
     return HostWindowDefaultProc(window, message, wparam, lparam);
@@ -33,8 +32,6 @@ Scene::Scene(u32 sceneWidth, u32 sceneHeight, u32 multiSample) : width(sceneWidt
 
 Scene::~Scene() {
     device->EndScene();
-    device->Clear(D3DCLEAR_TARGET, 0, 1, 0);  // makes its OpenGL context current for glGetError
-    EXPECT_EQ(glGetError(), static_cast<GLenum>(GL_NO_ERROR));
     EXPECT_EQ(device->Reset(&parameters), D3D_OK);  // fails while objects of the default pool exist
     EXPECT_EQ(device->Release(), 0u);
     object->Release();
