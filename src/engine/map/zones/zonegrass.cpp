@@ -208,12 +208,14 @@ void ZoneGrass::AddClusterModel(const Coord2i & coord, ZoneField * field, const 
 void ZoneGrass::UpdateWind(f32 seconds, f32 wind) {
     // Maximum displacement, as a fraction of the plant's height.
     constexpr f32 BEND_X = 0.22f, BEND_Y = 0.12f;
+    constexpr f32 TURN = 6.2831853f;
+    constexpr f32 SWAYS = 4;  // per turn; with one, plants seem to stand still in a breeze
     if (!m_hasPlants) return;
-    m_windPhase = std::fmod(m_windPhase + seconds * wind, 1.0f);
+    m_windPhase = std::fmod(m_windPhase + seconds * wind, TURN);
     const auto setConstant = [](const char * name, const GrFloat4 & value) {
         GrDeviceSetMaterialConstant(GR_DEFAULT_DEVICE, GrMaterialConstantGetIndex(name), value);
     };
-    setConstant("zoneWind", {{m_windPhase, BEND_X, BEND_Y, 0}});
+    setConstant("zoneWind", {{m_windPhase / TURN * SWAYS, BEND_X, BEND_Y, 0}});
     setConstant("zoneLight", {{1 / MAP_CHUNK_SIZE, -1 / MAP_CHUNK_SIZE, -m_mapRect.x0 / MAP_CHUNK_SIZE,
                                m_mapRect.y1 / MAP_CHUNK_SIZE}});
 }

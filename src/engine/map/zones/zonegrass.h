@@ -56,7 +56,7 @@ private:
     i32 m_radius;  // clusters
     std::vector<Cluster> m_clusters;
     u32 m_indexMask;
-    f32 m_windPhase = 0;
+    f32 m_windPhase = 0;  // radians
     bool m_isLoaded = false;
     std::vector<CoverModel> m_models;  // by index in ZoneData::models
     HandleOwner<HGrTexture> m_atlas;

@@ -288,9 +288,9 @@ TEST_F(ZonesViewTest, GrassSways) {
     const auto calm = CaptureView("zones", eye, target, 1);
     EXPECT_LT(countDifferences(calm, CaptureView("zones", eye, target, 0.5f)), 200u)
         << "without wind it stands still";
-    MapGetRecord()->environment->effectiveGlobal.windStrength = 200;
+    MapGetRecord()->environment->effectiveGlobal.windStrength = 800;  // a turn takes 6.3 s
     const auto first = CaptureView("zones", eye, target, 1),
-               second = CaptureView("zones_later", eye, target, 0.5f);
+               second = CaptureView("zones_later", eye, target, 1);
     u32 green = 0;
     for (usize i = first.size() / 2; i < first.size(); ++i) {
         const u32 pixel = first[i];
