@@ -31,7 +31,7 @@ static Color PointerColor(f32 u, f32 v) {  // points downwards
 
 // A blurred shadow for agents without a real one. Shifted to the east, away from the sun.
 static Color ShadowColor(f32 u, f32 v) {
-    return GreyColor(SmoothStep(1, 0.74f, std::hypot((u - 0.51f) / 0.485f, (v - 0.5f) / 0.485f)));
+    return GreyColor(SmoothStep(1, 0.85f, std::hypot((u - 0.51f) / 0.485f, (v - 0.5f) / 0.485f)));
 }
 
 enum RingKind {
@@ -39,10 +39,11 @@ enum RingKind {
     HOSTILE
 };
 static Color TargetRingColor(f32 u, f32 v, RingKind kind) {
+    constexpr f32 RADIUS = 0.74f;  // relative to the agent's, which has room for its shadow
     const f32 x = u - 0.5f, y = v - 0.5f, distance = std::hypot(x, y) * 2, angle = std::atan2(y, x);
-    const f32 band = SmoothStep(0.05f, 0.02f, std::fabs(distance - 0.86f)),
-              halo = 0.35f * SmoothStep(0.3f, 0, std::fabs(distance - 0.86f));
-    const f32 teeth = kind == HOSTILE ? SmoothStep(0.12f, 0.08f, std::fabs(distance - 0.74f)) *
+    const f32 band = SmoothStep(0.05f, 0.02f, std::fabs(distance - RADIUS)),
+              halo = 0.35f * SmoothStep(0.3f, 0, std::fabs(distance - RADIUS));
+    const f32 teeth = kind == HOSTILE ? SmoothStep(0.12f, 0.08f, std::fabs(distance - RADIUS + 0.12f)) *
                                             SmoothStep(0.6f, 0.75f, std::cos(angle * 4))
                                       : 0;
     return GreyColor(1, std::min(std::max({band, halo * SmoothStep(1, 0.95f, distance), teeth}), 1.0f));
