@@ -104,12 +104,14 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
     const f32 waist = wearer.WaistHeight(), neck = wearer.NeckHeight(), hip = wearer.HipHeight();
     const bool isWoman = wearer.IsWoman();
     garment->maxTriangles = 700;
+    garment->textureWidth = garment->textureHeight = 512;  // for the edges of the plates
     const f32 scale = isWoman ? 0.72f : 0.9f;
     const Coord3f shoulder = wearer.joints[BONE_ARM_R],
                   down = Normalize(wearer.joints[BONE_FOREARM_R] - shoulder);
+    const f32 upperArmLength = Length(wearer.joints[BONE_FOREARM_R] - shoulder);
     if (!isWoman)
         garment->model.Add(SdfEllipsoid(ZUp(0, 0.6f, neck - 7.5f), {7.2f, 5.0f, 6.6f}),
-                           1.0f);  // the curve of the breastplate
+                           2.5f);  // the curve of the breastplate
     for (u32 i = 0; i < 3; ++i) {  // each plate protrudes below the one above it
         const f32 layer = static_cast<f32>(i);
         AddMirroredPair(
@@ -124,21 +126,23 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
                     SdfEllipsoid(wearer.joints[BONE_FOREARM_R] + ZUp(0.3f, -0.4f, 0),
                                  Coord3f{2.3f, 2.5f, 2.0f} * (isWoman ? 0.8f : 1)),
                     0.1f, BONE_FOREARM_R);
-    garment->model.Add(
-        SdfTorus(ZUp(0, -1.0f, neck + 0.2f), {0, 0.25f, -1}, isWoman ? 2.5f : 3.3f, isWoman ? 0.5f : 0.65f),
-        0.3f);
+    const Coord3f throat = ZUp(0, -1.0f, neck + 0.2f), collarAxis = Normalize({0, 0.25f, -1});
+    const f32 collarRadius = isWoman ? 2.5f : 3.3f;
+    const Sdf collar = SdfTorus(throat, collarAxis, collarRadius, isWoman ? 0.5f : 0.65f);
+    garment->model.Add(collar, 0.5f);
     const f32 fauld = hip + (isWoman ? 1.2f : 0.4f);  // lower end of the plates over the hips
     const auto edge = [=](const Coord3f & p) { return fauld - 0.22f * std::fabs(p.x); };
     garment->model.Displace([=](const Coord3f & p) {
         const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p);
         if (armPosition > 0.2f)
-            return NarrowAtGlove(armPosition, 0.35f + 0.2f * SmoothBand(armPosition, 1.1f, 1.2f, 0.03f) +
+            return NarrowAtGlove(armPosition, 0.35f - 0.3f * SmoothBand(armPosition, 0.5f, 0.82f, 0.01f) +
+                                                  0.2f * SmoothBand(armPosition, 1.1f, 1.2f, 0.03f) +
                                                   0.25f * SmoothStep(1.75f, 1.8f, armPosition));
         const f32 belt = SmoothBand(height, waist - 1.2f, waist + 0.3f, 0.4f);
         if (height < edge(p)) return 0.3f + FoldDisplacement(p, 8, 0.35f);
         if (height < waist - 1) return 0.55f + 0.3f * belt - 0.07f * std::fmod(height + 20, 1.5f);
-        const f32 ridge =
-            (isWoman ? 0.1f : 0.3f) * SmoothStep(0.9f, 0.1f, std::fabs(p.x)) * (p.y > 0 ? 1.0f : 0.0f);
+        const f32 ridge = (isWoman ? 0.1f : 0.3f) * SmoothStep(0.9f, 0.1f, std::fabs(p.x)) *
+                          SmoothStep(neck - 1.5f, neck - 3, height) * (p.y > 0 ? 1.0f : 0.0f);
         return 0.4f + (isWoman ? 0.2f : 0.4f) * belt + ridge;
     });
     garment->paint = [=](const SurfacePoint & point) {
@@ -147,22 +151,24 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
         if (armPosition > -0.6f && (armPosition > 0.1f || x > shoulder.x - 2.6f * scale)) {
             const f32 shoulderDistance =
                 MathDot3({x - shoulder.x, p.y - shoulder.y, p.z - shoulder.z}, down) / scale;
-            if (armPosition > 0.5f && armPosition < 0.82f) return LayerColors{LeatherColor(point, DARK_HIDE)};
             Color plate = ForgedMetalColor(point, STEEL);
             if (armPosition < 0.55f)
                 for (const f32 rim : {0.6f, 2.3f, 4.0f})
                     plate = GoldTrimmedColor(point, plate, shoulderDistance, rim, 0.26f);
             else
                 plate = GoldTrimmedColor(point, plate, armPosition, 1.8f, 0.03f);
-            return LayerColors{plate};
+            const f32 leatherDistance = (std::fabs(armPosition - 0.66f) - 0.16f) * upperArmLength;
+            return LayerColors{PlateEdgeColor(
+                Mix(LeatherColor(point, DARK_HIDE), plate, SmoothStep(-0.05f, 0.05f, leatherDistance)),
+                leatherDistance)};
         }
         const f32 belt = SmoothBand(height, waist - 1.25f, waist + 0.35f, 0.06f);
         if (height < waist - 1.2f) {
             if (height > edge(p)) {
                 const f32 row = std::fmod(height + 20, 1.5f);
                 return LayerColors{GoldTrimmedColor(
-                    point, ForgedMetalColor(point, STEEL) * (0.55f + 0.45f * SmoothStep(0, 0.9f, row)),
-                    height - edge(p), 0.35f, 0.25f)};
+                    point, PlateEdgeColor(ForgedMetalColor(point, STEEL), row < 1 ? row : row - 1.5f),
+                    height - edge(p), 0.2f, 0.25f)};
             }
             const f32 hem =
                 // dyed cloth with a golden hem
@@ -185,14 +191,17 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
             overlay.a = SmoothStep(0.2f, 0.35f, fieldDistance) *
                         (isWoman ? SmoothStep(neck - 1.0f, neck - 1.2f, height) : 1);
         }
-        const f32 collar = CollarWeight(p, neck - 1.0f, isWoman ? 3.7f : 4.5f);
+        const f32 collarWeight = SmoothStep(0.8f, 0.7f, collar.distance(p)),
+                  aboveCollar = MathDot3(p - throat, collarAxis),
+                  outsideCollar = Length(p - throat - collarAxis * aboveCollar) - collarRadius;
         base = Mix(base,
-                   GoldTrimmedColor(point, ForgedMetalColor(point, STEEL * 1.1f), height, neck + 0.3f, 0.3f),
-                   collar);
+                   GoldTrimmedColor(point, ForgedMetalColor(point, STEEL * 1.1f), aboveCollar - outsideCollar,
+                                    0, 0.3f),
+                   collarWeight);
         base = Mix(base, LeatherColor(point, DARK_HIDE), belt);
         const f32 buckle = belt * (p.y > 0 ? SmoothBand(x, 0.7f, 1.3f, 0.06f) : 0);
         base = Mix(base, MetalColor(point, GOLD), buckle);
-        overlay.a *= (1 - belt) * (1 - collar);
+        overlay.a *= (1 - belt) * (1 - collarWeight);
         return LayerColors{base, overlay};
     };
 }
@@ -597,7 +606,7 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
         Color overlay = LeatherColor(point, DYE);
         overlay.a = SmoothBand(handPosition, -3.3f, -1.7f, 0.05f);
         if (outfit == PLATE)
-            return LayerColors{Mix(Mix(LeatherColor(point, DARK_HIDE), MetalColor(point, STEEL),
+            return LayerColors{Mix(Mix(LeatherColor(point, DARK_HIDE), ForgedMetalColor(point, STEEL),
                                        std::max(cuff, SmoothBand(handPosition, 0.2f, 3.4f, 0.06f))),
                                    MetalColor(point, GOLD * 0.75f), rim),
                                overlay};

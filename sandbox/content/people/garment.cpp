@@ -22,10 +22,19 @@ void Garment::Attach(const Sdf & shape, f32 blend, u8 bone, const Painter & pain
 }
 
 Color ForgedMetalColor(const SurfacePoint & point, const Color & color) {
-    const f32 dents = Noise(point.position * 1.9f),
-              scratches = Noise({point.position.x * 7, point.position.y * 7, point.position.z * 1.3f});
-    return MetalColor(point, color * 0.74f) *
-           ((0.72f + 0.28f * point.ambientOcclusion) * (0.86f + 0.18f * dents + 0.10f * scratches));
+    const Coord3f & normal = point.normal;
+    const f32 up = -normal.z, level = std::hypot(normal.x, normal.y) + 0.01f;
+    const f32 sky = SmoothStep(0.05f, 0.65f, up), ground = SmoothStep(-0.2f, -0.6f, up);
+    const f32 streak =
+        SmoothStep(0.93f, 1, (0.64f * std::fabs(normal.x) + 0.77f * std::fabs(normal.y)) / level) * level;
+    const f32 scratches = Noise({point.position.x * 7, point.position.y * 7, point.position.z * 1.3f});
+    return color * ((0.36f + 0.5f * sky + 0.12f * ground + 0.35f * streak) * (0.92f + 0.14f * scratches) *
+                    SurfaceLight(point) * (0.72f + 0.28f * point.ambientOcclusion));
+}
+Color PlateEdgeColor(const Color & base, f32 distance) {
+    const f32 shadow = SmoothBand(distance, -0.3f, -0.05f, 0.08f),
+              rim = SmoothBand(distance, 0.06f, 0.22f, 0.06f);
+    return Mix(base * (1 - 0.65f * shadow), SILVER, 0.65f * rim);
 }
 Color GoldTrimmedColor(const SurfacePoint & point, const Color & base, f32 position, f32 trimCentre,
                        f32 halfWidth) {

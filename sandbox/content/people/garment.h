@@ -74,8 +74,10 @@ struct Garment {
 f32 FoldDisplacement(const Coord3f & p, f32 foldCount, f32 depth);
 f32 WrinkleDisplacement(const Coord3f & p, f32 depth);
 
-// Forged plates: darker than their reflection, with hammered dents and bright worn edges
+// Polished plates, which reflect the sky above a dark horizon, and a bright streak along their curve
 Color ForgedMetalColor(const SurfacePoint & point, const Color & color);
+// A plate's worn, bright edge above its shadow. distance: from the edge, positive on the plate
+Color PlateEdgeColor(const Color & base, f32 distance);
 // A golden line between two dark ones, engraved or sewn on
 Color GoldTrimmedColor(const SurfacePoint & point, const Color & base, f32 position, f32 trimCentre,
                        f32 halfWidth);
