@@ -270,11 +270,10 @@ public:
         hip.arms[1] = {{m_sex == MALE ? 0.06f : 0.10f, 0.04f, -0.60f}, {1, -0.45f, 0}, {-0.3f, -0.7f, 0.6f}};
         hip.head.z = -8;
         AddIdle(ANIM_UNARMED, 13, hip);
-        PersonPose fold = left;  // the hands crossed in front of the body
-        fold.arms[0] = {{-0.28f, 0.38f, -0.84f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
-        fold.arms[1] = {{-0.26f, 0.46f, -0.81f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
-        fold.chest.x = 4, fold.head = {5, 2, 6};
-        AddIdle(ANIM_UNARMED, 12, fold);
+        PersonPose belt = left;  // both hands on the belt
+        for (ArmPose & arm : belt.arms) arm = {{-0.01f, 0.25f, -0.55f}, {1, -0.6f, 0}, {-0.4f, 0.2f, 0.8f}};
+        belt.chest.x = 4, belt.head = {5, 2, 6};
+        AddIdle(ANIM_UNARMED, 12, belt);
 
         // Short weapons hang beside the leg; long ones stand on the ground.
         PersonPose low = pose, away = left, upright = pose, other = left;
