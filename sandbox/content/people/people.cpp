@@ -27,10 +27,10 @@ static void WriteCape(Sex sex) {
         {.blend = GR_TEXOP_LOAD, .sortOrder = GR_SORT_DEFAULT, .isLit = true, .color = MDL_NONE},
         {{.texture = texture, .blit = MODEL_BLIT_TABARD, .op = GR_TEXOP_LOAD}});
     const Coord3f * joints = RIGS[sex].joints;
-    const f32 width = sex == MALE ? 17.5f : 14.5f, backY = sex == MALE ? -7.7f : -6.7f;
+    const f32 width = sex == MALE ? 20.5f : 17.0f, backY = sex == MALE ? -7.7f : -6.7f;
     const auto positionAt = [=](f32 u, f32 v) {
         const f32 x = u * 2 - 1;
-        return ZUp(x * (width / 2 + 2.8f * v), backY + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
+        return ZUp(x * (width / 2 + 4 * v), backY + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
                    -joints[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 38 * v);
     };
     // The cape follows the curve of the back and hangs down below it, also when the wearer bends down.
