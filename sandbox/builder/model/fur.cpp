@@ -5,7 +5,7 @@
 constexpr f32 BACKGROUND_ALPHA = 0.25f;
 // Paints strands on a transparent background, roots at the top, one cell per colour.
 static Image PaintStrands(const std::vector<Color> & colors, const FurStrands & strands) {
-    constexpr u32 STRAND_COUNT = 13;
+    const f32 count = static_cast<f32>(strands.count), halfWidth = 0.975f / count;
     return ImagePaint(
         64 * static_cast<u32>(colors.size()), 64,
         [&](f32 u, f32 v) {
@@ -13,13 +13,14 @@ static Image PaintStrands(const std::vector<Color> & colors, const FurStrands & 
             const Color & color = colors[std::min(static_cast<usize>(cell), colors.size() - 1)];
             Color texel = color * 0.8f;
             texel.a = BACKGROUND_ALPHA;
-            for (u32 i = 0; i < STRAND_COUNT; ++i) {
-                const f32 root = 0.08f + 0.84f * (static_cast<f32>(i) + 0.5f) / STRAND_COUNT;
-                const f32 start = 0.15f * HashFraction(i, 4, 7),
+            for (u32 i = 0; i < strands.count; ++i) {
+                const f32 root = 0.08f + 0.84f * (static_cast<f32>(i) + 0.5f) / count;
+                // Not from 0: the texture repeats, so the roots would show again at the tips.
+                const f32 start = 0.03f + 0.12f * HashFraction(i, 4, 7),
                           alongStrand = (v - start) / (0.55f + 0.43f * HashFraction(i, 1, 7) - start),
                           bend = (HashFraction(i, 2, 7) - 0.5f) * 0.22f * alongStrand * alongStrand;
                 if (alongStrand < 0 || alongStrand > 1 ||
-                    std::fabs(x - root - bend) > 0.075f * (1 - strands.taper * alongStrand))
+                    std::fabs(x - root - bend) > halfWidth * (1 - strands.taper * alongStrand))
                     continue;
                 texel = color * (1.1f + strands.tipBrightness * (v - 0.5f) +
                                  strands.contrast * (HashFraction(i, 3, 7) - 0.5f));

@@ -6,6 +6,7 @@ struct FurStrands {
     f32 contrast = 0.4f;        // brightness differences between strands
     f32 tipBrightness = 0.35f;  // how much brighter the tips are than the roots
     f32 taper = 0.8f;  // how much narrower the tips are than the roots; lower values leave fewer gaps
+    u32 count = 13;    // per tuft
 };
 
 class Fur {

@@ -1,4 +1,5 @@
 #include "sandbox/content/people/hair.h"
+#include "sandbox/builder/model/fur.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/content/people/face.h"
 #include "sandbox/content/people/head.h"
@@ -78,6 +79,7 @@ public:
         });
     }
     Mesh Make();
+    Mesh MakeLooseStrands(const Mesh & hair) const;
 
 private:
     // Returns the distance of a position from the edge of the hair, positive inside: above the forehead and
@@ -318,6 +320,52 @@ Mesh Hair::Make() {
     return MeshMake(surface, params);
 }
 
+// Locks that hang over the edge of the hair: beside the face, over the forehead, and at the neck.
+Mesh Hair::MakeLooseStrands(const Mesh & hair) const {
+    if (m_cut == CREST) return {};
+    SdfModel surface = m_face;
+    surface.Add({[this](const Coord3f & p) { return m_hair.Distance(p); }, m_head.At(0, -1, 3), 20});
+    Fur fur(surface, hair, {HairColor(0.5f), HairColor(0.65f)},
+            {.contrast = 0.3f, .tipBrightness = 0.1f, .taper = 0.88f, .count = 3});
+    constexpr u32 COUNT = 41;
+    const Coord3f middle = m_head.At(0, -0.6f, 5);
+    for (u32 i = 0; i < COUNT; ++i) {
+        const f32 angle = TWO_PI * (static_cast<f32>(i) / (COUNT - 1) - 0.5f),
+                  side = std::fabs(angle);  // 0: nose
+        const bool isNeck = side > 1.1f, isCombedBack = m_style.tieY < 0;
+        if (HasHangingHair() ? isNeck || side < 0.1f
+                             : isCombedBack && !isNeck && HashFraction(i, 3, 5) > 0.35f)
+            continue;
+        // Searches upwards for the edge of the hair.
+        Coord3f outward, root;
+        f32 elevation = -0.75f;
+        do {
+            elevation += 0.03f;
+            outward = {std::sin(angle) * std::cos(elevation), std::cos(angle) * std::cos(elevation),
+                       -std::sin(elevation)};
+        } while (elevation < 1.2f &&
+                 (!fur.FindSurface(middle, outward, &root) || DistanceFromEdge(root) < 0.5f));
+        const bool isTail = isNeck && m_face.Distance(root) > 1;
+        if (isTail || m_ears.distance({std::fabs(root.x), root.y, root.z}) < 1.2f) continue;
+        const f32 length = (HasHangingHair() ? 2.2f : 1.7f) + 1.3f * HashFraction(i, 2, 5),
+                  sideward = HasHangingHair() ? std::copysign(1.6f, angle) * SmoothStep(1.2f, 0.1f, side)
+                                              : HashFraction(i, 1, 5) - 0.5f;
+        fur.AddTuft({.origin = middle,
+                     .normal = outward,
+                     .strandDirection = {sideward, 0, 1},
+                     .length = length,
+                     .tipHeight = 0.08f,
+                     .colorIndex = i % 2,
+                     .width = 0.9f / length});
+    }
+    return fur.mesh;
+}
+
 }  // namespace
 
-Mesh HairMake(Sex sex, u32 style) { return Hair(sex, style).Make(); }
+Mesh HairMake(Sex sex, u32 style, Mesh * looseStrands) {
+    Hair hair(sex, style);
+    Mesh mesh = hair.Make();
+    *looseStrands = hair.MakeLooseStrands(mesh);
+    return mesh;
+}

@@ -3,7 +3,8 @@
 #include "sandbox/content/people/body.h"
 #include "sandbox/content/people/files.h"
 
-Mesh HairMake(Sex sex, u32 style);
+// looseStrands: around the face and at the neck
+Mesh HairMake(Sex sex, u32 style, Mesh * looseStrands);
 
 Color HairColor(f32 light);  // warmer in dark places
 // Alpha of texels without hair. With 0 a texel would lose its colour, and white hair would get a black

@@ -88,35 +88,35 @@ void ContentWriteAll() {
         Piece piece;  // PIECES: not an inventory item
         Sex sex;
         Finish finish;
-        std::function<Mesh(FacialHair *)> make;
+        std::function<Mesh(Job *)> make;
         bool isForPlayers = true;  // items of other characters have no icon
         Mesh mesh = {};
         FacialHair facialHair = {};
+        Mesh looseHair = {};
     };
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     std::vector<Job> models;
     for (const Sex sex : {MALE, FEMALE}) {
         for (u32 i = 0; i < FACES; ++i)
             models.push_back({FaceFileId(sex, i), PIECES, sex, FINISH_SKIN,
-                              [=](FacialHair * facialHair) { return FaceMake(sex, i, facialHair); }});
+                              [=](Job * job) { return FaceMake(sex, i, &job->facialHair); }});
         for (u32 i = 0; i < HAIR_STYLES; ++i)
             models.push_back({HairFileId(sex, i), PIECES, sex, FINISH_HAIR_ALPHA_TEST,
-                              [=](FacialHair *) { return HairMake(sex, i); }});
+                              [=](Job * job) { return HairMake(sex, i, &job->looseHair); }});
         for (const Outfit outfit : {BARE, LEATHER, PLATE, ROBE})
             for (const Piece piece : {TORSO, LEGS, FEET, HANDS, HEADGEAR})
                 if (outfit != BARE || piece != HEADGEAR)
                     models.push_back({ClothesFileId(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
                                       ClothesAreSkin(outfit, piece) ? FINISH_SKIN : FINISH_DYED,
-                                      [=](FacialHair *) { return ClothesMakeMesh(sex, outfit, piece); }});
+                                      [=](Job *) { return ClothesMakeMesh(sex, outfit, piece); }});
         for (u32 i = 0; i < TRADES; ++i)
             for (const Piece piece : {TORSO, LEGS, HEADGEAR})
                 if (const auto trade = static_cast<Trade>(i); TradeHas(sex, trade, piece))
                     models.push_back({TradeClothesFileId(sex, trade, piece), piece, sex, FINISH_DYED,
-                                      [=](FacialHair *) { return TradeMakeMesh(sex, trade, piece); },
-                                      trade < WORK});
+                                      [=](Job *) { return TradeMakeMesh(sex, trade, piece); }, trade < WORK});
     }
     std::vector<std::function<void()>> jobs;
-    for (Job & job : models) jobs.push_back([&job] { job.mesh = job.make(&job.facialHair); });
+    for (Job & job : models) jobs.push_back([&job] { job.mesh = job.make(&job); });
     RunInParallel(jobs);
     for (const Job & job : models) {
         // Faces without their own model use the first one.
@@ -132,6 +132,8 @@ void ContentWriteAll() {
             model.AddTexturedMesh(beard, FINISH_HAIR_ALPHA_TEST, NO_FLAGS, MeshSimplify(beard, CLOSE));
         if (const Mesh & brows = job.facialHair.brows; !brows.vertices.empty())
             model.AddTexturedMesh(brows, FINISH_HAIR_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
+        if (!job.looseHair.vertices.empty())
+            model.AddTexturedMesh(job.looseHair, FINISH_HAIR_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
         model.Write();
         if (job.piece != PIECES && job.isForPlayers)
             IconWrite(job.fileId, job.piece == HANDS ? KeepRightHalf(job.mesh) : job.mesh, job.finish,
