@@ -274,9 +274,11 @@ void AddLandmarks(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
     placer.AddProp(PROP_STONE, {SISTERS.x + 20, SISTERS.y - 135}, 20, 1.7f);
     placer.AddProp(PROP_STONE, {SISTERS.x + 100, SISTERS.y - 40}, 340, 1.6f);
     placer.AddProp(PROP_STONE, {SISTERS.x, SISTERS.y + 90}, 75, 1.2f);  // the youngest of the three sisters
-    for (u32 i = 0; i < 5; ++i) {
-        const f32 lanternIndex = static_cast<f32>(i);
-        placer.AddProp(PROP_LANTERN, {110, -9000 + 900 * lanternIndex});
+    for (f32 y = -9000; y <= -5400; y += 900) {  // lanterns beside the road, which winds
+        constexpr f32 ROAD_DISTANCE = 140, STEP = 5;
+        f32 x = 1000;
+        while (DistanceToPath({x, y}, ROAD) > ROAD_DISTANCE) x -= STEP;
+        placer.AddProp(PROP_LANTERN, {x, y});
     }
     // A row of lamps along the lake's western shore.
     for (const Coord2f & lamp : {Coord2f{6380, -4300},

@@ -157,6 +157,14 @@ TEST_F(MapTest, WildsHaveBridgeMarshAndSurfaces) {
     ASSERT_GT(count, 0u);
     EXPECT_NEAR(path[count - 1].y, -1700, 1);
     EXPECT_LT(MapQueryPathLength({0, -2300}, {0, -1700}, 5000), 700);
+    constexpr Coord2f ROAD_FROM = {150, -8200}, ROAD_TO = {-300, -6200};
+    for (f32 fraction = 0; fraction < 1; fraction += 0.01f)
+        for (const f32 side : {-45.0f, -30.0f, -15.0f, 0.0f, 15.0f, 30.0f, 45.0f}) {
+            const MapPos onRoad = {ROAD_FROM.x + fraction * (ROAD_TO.x - ROAD_FROM.x) + side,
+                                   ROAD_FROM.y + fraction * (ROAD_TO.y - ROAD_FROM.y)};
+            EXPECT_TRUE(MapIsOnPath(onRoad))
+                << "something stands in the road at " << onRoad.x << " " << onRoad.y;
+        }
     RenderMap("map_wilds_road", AboveGround(0, -8900, 150), AboveGround(0, -6000, 60));
     RenderMap("map_wilds_way_home", AboveGround(300, -8300, 300), AboveGround(60, -9200, 0));
     RenderMap("map_wilds_bridge", AboveGround(-700, -2900, 260), AboveGround(100, -1900, 0));
