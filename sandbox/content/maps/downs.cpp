@@ -74,7 +74,8 @@ void AddProps(MapFile * map) {
             placer.IsNearTree(position, MIN_TREE_DISTANCE))
             continue;
         --remaining;
-        placer.AddTree(i % 4 ? PROP_OAK : PROP_PINE, position, 0.85f + 0.4f * HashFraction(i, 3, 91));
+        constexpr PropFile KINDS[] = {PROP_PINE, PROP_OAK, PROP_BIRCH, PROP_OAK, PROP_ELM, PROP_OAK};
+        placer.AddTree(KINDS[i % std::size(KINDS)], position, 0.85f + 0.4f * HashFraction(i, 3, 91));
     }
     for (u32 i = 0; i < 320; ++i) {
         const Coord2f position = {(HashFraction(i, 4, 91) - 0.5f) * 17000,

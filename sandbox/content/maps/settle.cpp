@@ -119,7 +119,8 @@ void PropPlacer::AddTree(u32 fileId, const Coord2f & position, f32 scale) {
     m_trees.push_back(position);
     m_map->AddProp(fileId, position, HashFractionAt(position, 1) * 360, scale,
                    -3 - DropAround(position, ROOT_RADIUS * scale));
-    m_map->AddShadow(position, (fileId == PROP_OAK ? 100 : 50) * scale, 330 * scale);
+    const f32 crownRadius = fileId == PROP_ELM ? 150 : fileId == PROP_OAK ? 100 : 50;
+    m_map->AddShadow(position, crownRadius * scale, 330 * scale);
 }
 
 bool PropPlacer::IsNearTree(const Coord2f & position, f32 maxDistance) const {

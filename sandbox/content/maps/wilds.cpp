@@ -195,7 +195,8 @@ void AddVegetation(MapFile * map) {
         const Coord2f centre = {(HashFraction(i, 1, 9) - 0.5f) * 24000,
                                 (HashFraction(i, 2, 9) - 0.5f) * 24000};
         if (TerrainNoise(centre.x, centre.y, 2200, 2, 25) < 0.05f || !canPlantTree(centre)) continue;
-        const bool isOak = map->GroundHeight(centre) < 420 && i % 3;
+        constexpr PropFile KINDS[] = {PROP_PINE, PROP_OAK, PROP_BIRCH, PROP_PINE, PROP_ELM, PROP_OAK};
+        const PropFile kind = map->GroundHeight(centre) < 420 ? KINDS[i % std::size(KINDS)] : PROP_PINE;
         const u32 count = 1 + i % MAX_GROUP;
         for (u32 k = 0; k < count && remaining; ++k) {  // smaller trees around the first one
             const f32 angle = 2.4f * static_cast<f32>(k) + 6 * HashFraction(i, 4, 9),
@@ -204,7 +205,7 @@ void AddVegetation(MapFile * map) {
                                       centre.y + distance * std::cos(angle)};
             if (k && !canPlantTree(position)) continue;
             --remaining;
-            placer.AddTree(isOak ? PROP_OAK : PROP_PINE, position,
+            placer.AddTree(kind == PROP_ELM && k ? PROP_OAK : kind, position,
                            (k ? 0.6f : 1.05f) + 0.35f * HashFraction(i, 20 + k, 9));
         }
     }
@@ -405,8 +406,11 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
     const std::vector<MapPlant> banks = {{.files = {PROP_COTTON}, .radius = 2, .density = 0.4f, .pattern = 1},
                                          {.files = {PROP_GRASS}, .radius = 2, .density = 0.05f}};
     std::vector<MapPlant> woods = meadow;  // with undergrowth, away from the roads
-    woods.push_back(
-        {.files = {PROP_OAK, PROP_PINE}, .radius = 64, .density = 1.6f, .clearance = 20, .pattern = 1});
+    woods.push_back({.files = {PROP_OAK, PROP_PINE, PROP_BIRCH},
+                     .radius = 64,
+                     .density = 1.6f,
+                     .clearance = 20,
+                     .pattern = 1});
     woods.push_back({.files = {PROP_BUSH}, .radius = 24, .density = 0.5f, .clearance = 6, .pattern = 2});
     constexpr f32 EDGE = 12000;  // beyond the distance at which grass is visible
     map.plantZones = MakeReedZones(map);

@@ -60,6 +60,8 @@ enum PropFile : u32 {  // fronts face +y
     PROP_RUIN = 3100530,         // a piece of a broken wall, 160 long, along x; higher in the west
     PROP_GATEWAY = 3100540,      // the stones around GADGET_PORTCULLIS, 192 long, along x
     PROP_HOLED_STONE = 3100550,  // a standing stone, 330 high, with a round hole that faces along y
+    PROP_ELM = 3100560,          // larger than PROP_OAK
+    PROP_BIRCH = 3100570,
     // The same as PROP_PINE and so on, covered with snow.
     PROP_PINE_SNOW = 3100600,
     PROP_ROCK_SNOW = 3100610,

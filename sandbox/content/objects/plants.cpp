@@ -4,6 +4,7 @@
 #include "sandbox/content/objects/files.h"
 #include "sandbox/content/objects/objects.h"
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <span>
 
@@ -11,11 +12,63 @@ namespace {
 
 constexpr Color LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.17f, 0.28f, 0.13f}, BARK = {0.33f, 0.26f, 0.19f};
 
-Color BarkColor(const SurfacePoint & point) {
-    const f32 angle = std::atan2(point.position.x, point.position.y),
-              ridge = Noise({std::sin(angle) * 5, std::cos(angle) * 5, point.position.z * 0.05f});
-    return BARK * (SurfaceLight(point) * (0.55f + 0.9f * ridge));
+// Moss covers the foot of a trunk, and reaches higher on one side.
+Color BarkColor(const Coord3f & position, const Color & bark) {
+    constexpr Color MOSS = {0.27f, 0.28f, 0.13f};
+    const f32 height = -position.z, reach = 40 + 35 * position.y / std::hypot(position.x, position.y),
+              moss = SmoothStep(0.85f, 1.2f, Noise(position * 0.12f) + SmoothStep(1.6f * reach, 0, height)),
+              shade = Mix(0.42f, 1, SmoothStep(-10, 30, height));
+    return Mix(bark, MOSS, 0.7f * moss) * (shade * (0.8f + 0.4f * Noise(position * 0.05f)));
 }
+
+// --- images for the detail textures, around half grey
+
+// Ridges between cracks, which run upwards and merge.
+Image PaintFurrowedBark() {
+    const auto heightAt = [](f32 u, f32 v) {
+        constexpr f32 RIDGES = 9;
+        const f32 ridge = std::fabs(std::sin((RIDGES * u + 2.4f * FractalNoise(u, v, 4, 3, 3)) * TWO_PI / 2)),
+                  crack = std::fabs(FractalNoise(u, v, 9, 3, 45) - 0.5f);
+        return SmoothStep(0.05f, 0.75f, ridge) * SmoothStep(-0.02f, 0.07f, crack) +
+               0.5f * FractalNoise(u, v, 24, 3, 49);
+    };
+    return ImagePaint(256, 512, [&](f32 u, f32 v) {
+        constexpr f32 STEP = 1.0f / 256;
+        const f32 slope = heightAt(u + STEP, v + STEP) - heightAt(u - STEP, v - STEP),
+                  light = 0.20f + 0.34f * heightAt(u, v) + 0.22f * slope;
+        return Color{light, light, light};
+    });
+}
+
+// Smooth bark with short dark lines across it, and some scars.
+Image PaintBirchBark() {
+    return ImagePaint(256, 512, [](f32 u, f32 v) {
+        constexpr u32 ROWS = 40;
+        const f32 line = Noise(std::fabs(2 * u - 1) * 3, v * ROWS, ROWS, 7),
+                  scar = FractalNoise(u, v, 4, 3, 9) + 0.1f * line,
+                  light = 0.50f + 0.10f * (FractalNoise(u, v, 20, 2, 5) - 0.5f) -
+                          0.26f * SmoothStep(0.76f, 0.86f, line) - 0.36f * SmoothStep(0.70f, 0.76f, scar);
+        return Color{light, light, light};
+    });
+}
+
+constexpr f32 ROCK_DETAIL_SIZE = 56;
+// Pits, cracks and spots of lichen.
+Image PaintRockDetail() {
+    const auto heightAt = [](f32 u, f32 v) {
+        return 0.34f * SmoothStep(0, 0.025f, std::fabs(FractalNoise(u, v, 3, 5, 72) - 0.5f)) +
+               1.15f * FractalNoise(u, v, 16, 4, 73);
+    };
+    return ImagePaint(256, 256, [&](f32 u, f32 v) {
+        constexpr f32 STEP = 0.5f / 256;
+        const f32 slope = heightAt(u + STEP, v + STEP) - heightAt(u - STEP, v - STEP),
+                  lichen = SmoothStep(0.60f, 0.64f, FractalNoise(u, v, 7, 4, 74));
+        const Color rock = Color{1, 1, 1} * (0.17f + 0.32f * heightAt(u, v) + 0.5f * slope);
+        return rock + Color{0.09f, 0.09f, 0.05f} * lichen;
+    });
+}
+
+// --- leaves
 
 // A twig with leaves on a transparent background. Upper leaves are in front and get more light.
 Image PaintTwig(const Color & color, u32 leafCount, f32 leafLength) {
@@ -136,8 +189,11 @@ struct TrunkRing {
     f32 roots = 0;  // how far roots project, relative to the radius
 };
 
+constexpr f32 BARK_COLUMNS = 2,
+              BARK_HEIGHT = 90;  // the detail texture's repetitions around a trunk, and its height
+
 // Rings from top to bottom. Five roots spread at the ground, and continue below it because of slopes.
-Mesh MakeTrunk(const std::vector<TrunkRing> & rings) {
+Mesh MakeTrunk(const std::vector<TrunkRing> & rings, const Color & bark) {
     constexpr f32 ROOTS = 5;
     const auto pointAt = [&](f32 u, f32 v) {
         const f32 row = v * static_cast<f32>(rings.size() - 1), angle = u * -TWO_PI,
@@ -150,10 +206,9 @@ Mesh MakeTrunk(const std::vector<TrunkRing> & rings) {
         return ZUp(std::sin(angle) * radius, std::cos(angle) * radius, Mix(from.height, to.height, fraction));
     };
     Mesh trunk = MeshGrid(2 * static_cast<u32>(ROOTS), static_cast<u32>(rings.size() - 1), pointAt);
-    trunk.baseImage = ImagePaint(64, 128, [&](f32 u, f32 v) {
-        const Coord3f position = pointAt(u, v);
-        return BarkColor({position, {}, SmoothStep(-10, 30, -position.z), 1});
-    });
+    for (MeshVertex & vertex : trunk.vertices)
+        vertex.tilingUv = {BARK_COLUMNS * vertex.uv.x, vertex.position.z / BARK_HEIGHT};
+    trunk.baseImage = ImagePaint(64, 128, [&](f32 u, f32 v) { return BarkColor(pointAt(u, v), bark); });
     return trunk;
 }
 
@@ -165,20 +220,22 @@ void AddBranch(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radiu
                (side * std::sin(angle) + front * std::cos(angle)) * (radius * Mix(0.35f, 1, v));
     });
     for (MeshVertex & vertex : branch.vertices)
+        vertex.tilingUv = {BARK_COLUMNS * vertex.uv.x, vertex.uv.y * Length(to - from) / BARK_HEIGHT},
         vertex.uv = {Mix(0.1f, 0.6f, vertex.uv.x), vertex.uv.y * 0.3f};
     MeshAppend(trunk, branch);
 }
 
 // A wood has hundreds of trees, so they have few triangles: a trunk, and quads with leaves. Crowns begin above the
 // camera, which is 160 units above the ground behind a character.
-void WriteTree(u32 fileId, const Mesh & trunk, const Mesh & leaves, const Mesh & distantLeaves, f32 radius,
-               f32 trunkRadius, f32 height) {
+void WriteTree(u32 fileId, const Mesh & trunk, const Image & barkDetail, const Mesh & leaves,
+               const Mesh & distantLeaves, f32 radius, f32 trunkRadius, f32 height) {
     ModelFile model(fileId);
     Mesh distantTrunk = MeshSimplify(trunk, 2);
     distantTrunk.baseImage = trunk.baseImage;
     constexpr u32 NO_FLAGS = 0;
-    model.AddTexturedMesh(trunk, FINISH_PLAIN, NO_FLAGS, distantTrunk);
     model.AddTexturedMesh(leaves, FINISH_ALPHA_TEST, NO_FLAGS, distantLeaves);
+    model.SetDetailTexture(barkDetail, 1);
+    model.AddTexturedMesh(trunk, FINISH_PLAIN, NO_FLAGS, distantTrunk);
     model.AddRoundObstacle(trunkRadius + 4, 6);
     model.AddSilhouette(radius, height);
     f32 lowestLeaf = height;
@@ -189,28 +246,90 @@ void WriteTree(u32 fileId, const Mesh & trunk, const Mesh & leaves, const Mesh &
     model.Write();
 }
 
-void WriteOak() {
-    constexpr f32 CROWN_RADIUS = 104, TRUNK_RADIUS = 13, HEIGHT = 348;
-    // rings of the trunk: height, radius, relative size of the roots
-    Mesh trunk = MakeTrunk({{180, 9}, {50, 11}, {16, 17, 0.12f}, {-30, 36, 0.25f}});
-    constexpr Coord3f BRANCHES[] = {
-        {56, 14, 222}, {-50, 30, 218}, {-22, -54, 224}, {32, -40, 240}, {4, 34, 254}};
-    for (const Coord3f & branch : BRANCHES)
-        AddBranch(&trunk, ZUp(0, 0, 164), ZUp(branch.x, branch.y, branch.z), 7);
+struct BroadleafTree {
+    u32 fileId;
+    std::vector<TrunkRing> trunk;
+    Color bark;
+    Image barkDetail;
+    f32 forkHeight, branchRadius;
+    std::vector<Coord3f> branchEnds;        // heights point up
+    std::vector<std::array<f32, 4>> crown;  // spheres: centre and radius
+    Color leaf;
+    f32 leafLength, twigSize;
+    f32 crownRadius, trunkRadius, height;
+};
+
+void WriteBroadleafTree(const BroadleafTree & tree) {
+    Mesh trunk = MakeTrunk(tree.trunk, tree.bark);
+    for (const Coord3f & end : tree.branchEnds)
+        AddBranch(&trunk, ZUp(0, 0, tree.forkHeight), ZUp(end.x, end.y, end.z), tree.branchRadius);
     SdfModel crown;
-    constexpr f32 CROWN_SPHERES[][4] = {{66, 16, 236, 42},  {-60, 36, 230, 42}, {-26, -66, 238, 42},
-                                        {42, -50, 258, 42}, {4, 38, 286, 46},   {-18, -12, 306, 42},
-                                        {0, 0, 254, 58},    {22, 68, 238, 36}};
     std::vector<CrownSphere> spheres;
-    for (const auto & sphere : CROWN_SPHERES)
-        spheres.push_back({ZUp(sphere[0], sphere[1], sphere[2]), {sphere[3], sphere[3], sphere[3] * 0.82f}});
+    for (const auto & [x, y, height, radius] : tree.crown)
+        spheres.push_back({ZUp(x, y, height), {radius, radius, radius * 0.82f}});
     for (const CrownSphere & sphere : spheres) crown.Add(SdfEllipsoid(sphere.centre, sphere.radii), 6);
     // Numbers: twigs per sphere, their size, and a seed.
-    Mesh twigs = MakeTwigs(crown, spheres, 11, 72, 1), distantTwigs = MakeTwigs(crown, spheres, 6, 90, 1);
-    twigs.baseImage = PaintTwig(LEAF * 0.95f, 520, 0.027f);
+    Mesh twigs = MakeTwigs(crown, spheres, 11, tree.twigSize, 1),
+         distantTwigs = MakeTwigs(crown, spheres, 6, tree.twigSize * 1.25f, 1);
+    twigs.baseImage = PaintTwig(tree.leaf, 520, tree.leafLength);
     AddInnerTwigs(&twigs, spheres, INNER_TWIGS_FLAT);
     for (Mesh * mesh : {&twigs, &distantTwigs}) AddInnerTwigs(mesh, spheres, INNER_TWIGS_UPRIGHT);
-    WriteTree(PROP_OAK, trunk, twigs, distantTwigs, CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
+    WriteTree(tree.fileId, trunk, tree.barkDetail, twigs, distantTwigs, tree.crownRadius, tree.trunkRadius,
+              tree.height);
+}
+
+void WriteBroadleafTrees() {
+    const BroadleafTree oak = {
+        .fileId = PROP_OAK,
+        .trunk = {{180, 9}, {50, 11}, {16, 17, 0.12f}, {-30, 36, 0.25f}},
+        .bark = BARK,
+        .barkDetail = PaintFurrowedBark(),
+        .forkHeight = 164,
+        .branchRadius = 7,
+        .branchEnds = {{56, 14, 222}, {-50, 30, 218}, {-22, -54, 224}, {32, -40, 240}, {4, 34, 254}},
+        .crown = {{66, 16, 236, 42},
+                  {-60, 36, 230, 42},
+                  {-26, -66, 238, 42},
+                  {42, -50, 258, 42},
+                  {4, 38, 286, 46},
+                  {-18, -12, 306, 42},
+                  {0, 0, 254, 58},
+                  {22, 68, 238, 36}},
+        .leaf = LEAF * 0.95f,
+        .leafLength = 0.027f,
+        .twigSize = 72,
+        .crownRadius = 104,
+        .trunkRadius = 13,
+        .height = 348};
+    WriteBroadleafTree(oak);
+
+    BroadleafTree elm = oak;  // old and broad
+    elm.fileId = PROP_ELM;
+    elm.trunk = {{168, 15}, {60, 17}, {18, 25, 0.14f}, {-34, 54, 0.25f}};
+    elm.bark = BARK * 0.9f;
+    elm.forkHeight = 152, elm.branchRadius = 10;
+    elm.branchEnds = {{96, 18, 236},  {-92, 40, 232}, {-40, -90, 236},
+                      {58, -72, 250}, {22, 82, 254},  {-12, 4, 300}};
+    elm.crown = {{112, 18, 246, 48},   {50, 104, 250, 48}, {-66, 92, 244, 50}, {-118, 2, 248, 48},
+                 {-54, -104, 246, 48}, {66, -92, 252, 50}, {52, 40, 300, 54},  {-44, 38, 308, 54},
+                 {-30, -48, 300, 54},  {52, -38, 294, 50}, {0, 0, 258, 66},    {4, 2, 340, 46}};
+    elm.leaf = {0.33f, 0.42f, 0.14f};
+    elm.twigSize = 84;
+    elm.crownRadius = 160, elm.trunkRadius = 19, elm.height = 384;
+    WriteBroadleafTree(elm);
+
+    BroadleafTree birch = oak;  // slender
+    birch.fileId = PROP_BIRCH;
+    birch.trunk = {{340, 2}, {170, 6}, {40, 8}, {12, 10, 0.1f}, {-26, 21, 0.2f}};
+    birch.bark = {0.68f, 0.66f, 0.60f}, birch.barkDetail = PaintBirchBark();
+    birch.forkHeight = 190, birch.branchRadius = 2.5f;
+    birch.branchEnds = {{26, 8, 236}, {-24, 14, 246}, {4, -26, 262}, {14, 16, 290}};
+    birch.crown = {{30, 10, 228, 34},  {-30, 16, 238, 34}, {4, -32, 248, 36}, {20, 18, 280, 36},
+                   {-18, -6, 300, 35}, {6, 2, 336, 31},    {0, 0, 366, 23},   {-4, 4, 262, 36}};
+    birch.leaf = {0.39f, 0.45f, 0.16f};
+    birch.leafLength = 0.022f, birch.twigSize = 60;
+    birch.crownRadius = 62, birch.trunkRadius = 8, birch.height = 384;
+    WriteBroadleafTree(birch);
 }
 
 // heights at which the lowest and the highest branches begin
@@ -274,8 +393,8 @@ void WritePine(u32 fileId, const Color & needles) {
     constexpr f32 CROWN_RADIUS = 52, TRUNK_RADIUS = 10, HEIGHT = 480;
     Mesh branches = MakeBranches(14, 0.38f);
     branches.baseImage = PaintBranch(needles);
-    WriteTree(fileId, MakeTrunk({{470, 0.7f}, {200, 8}, {45, 10}, {14, 13, 0.1f}, {-26, 30, 0.22f}}),
-              branches, MakeDistantBranches(), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
+    WriteTree(fileId, MakeTrunk({{470, 0.7f}, {200, 8}, {45, 10}, {14, 13, 0.1f}, {-26, 30, 0.22f}}, BARK),
+              PaintFurrowedBark(), branches, MakeDistantBranches(), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
 void WriteBush() {
@@ -334,6 +453,7 @@ void WriteRock(u32 fileId, Season season) {
             return paint(point);
         };
     ModelFile model(fileId);
+    if (season == SUMMER) model.SetDetailTexture(PaintRockDetail(), ROCK_DETAIL_SIZE);
     model.AddTexturedMesh(
         MeshMakeRigid(rock, {{-52, -46, -46}, {54, 46, 16}},
                       {.cellSize = 1.9f, .maxTriangles = 340, .width = 256, .height = 256, .painter = paint}),
@@ -350,6 +470,7 @@ void WriteStone() {
     stone.Add(MakeBoulder(ZUp(0, 0, 40), {20, 13, 66}, 7));
     stone.Displace([](const Coord3f & p) { return 2 * (Grain(p * 0.08f) - 0.5f); });
     ModelFile model(PROP_STONE);
+    model.SetDetailTexture(PaintRockDetail(), ROCK_DETAIL_SIZE);
     model.AddTexturedMesh(
         MeshMakeRigid(
             stone, {{-26, -19, -114}, {26, 19, 12}},
@@ -375,6 +496,7 @@ void WriteHoledStone() {
     stone.Displace([](const Coord3f & p) { return 5 * (Grain(p * 0.03f) - 0.5f); });
     stone.Subtract(SdfInfiniteCylinder(ZUp(4, 0, HOLE_HEIGHT), VEC_FRONT, 40), 8);
     ModelFile model(PROP_HOLED_STONE);
+    model.SetDetailTexture(PaintRockDetail(), ROCK_DETAIL_SIZE);
     model.AddTexturedMesh(
         MeshMakeRigid(
             stone, {{-120, -50, -350}, {120, 50, 24}},
@@ -508,7 +630,7 @@ HeadPainter MakeSpikes(const Color & color, u32 interval, f32 startFraction, f32
 
 void WritePlantModels() {
     constexpr Color FROST = {0.60f, 0.66f, 0.68f};
-    WriteOak(), WriteBush(), WriteStone(), WriteHoledStone();
+    WriteBroadleafTrees(), WriteBush(), WriteStone(), WriteHoledStone();
     WritePine(PROP_PINE, NEEDLE * 1.45f), WritePine(PROP_PINE_SNOW, FROST);
     WriteRock(PROP_ROCK, SUMMER), WriteRock(PROP_ROCK_SNOW, WINTER);
     const HeadPainter none = [](const Stalk &) { return Color{0, 0, 0, 0}; };

@@ -149,7 +149,7 @@ TEST_F(ObjectModelTest, RendersProps) {
                 PROJECTILE_ARROW, PROJECTILE_FIRE,  PROJECTILE_STONE, PROP_STONE,     PROP_BANNER_SUN,
                 PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD, PROP_COTTON,
                 PROP_RUIN,        PROP_GATEWAY,     PROP_PINE_SNOW,   PROP_ROCK_SNOW, PROP_HOUSE_SNOW,
-                PROP_TOWER_SNOW,  PROP_WALL_SNOW});
+                PROP_TOWER_SNOW,  PROP_WALL_SNOW,   PROP_ELM,         PROP_BIRCH});
 }
 
 // Characters keep a distance from the obstacle's outline, but not more than half their width.
@@ -192,7 +192,8 @@ TEST_F(ObjectModelTest, HousesDoNotProjectIntoPeopleBesideThem) {
 TEST_F(ObjectModelTest, LevelsOfDetailAreSimilar) {
     static constexpr u32 FILES[] = {PROP_OAK,    PROP_PINE,    PROP_HOUSE,       PROP_TOWER,
                                     PROP_BRIDGE, GADGET_CHEST, MONSTER_SKELETON, CREATURE_WOLF,
-                                    PROP_BUSH,   PROP_STALL,   MONSTER_BRUTE,    PROP_LANTERN};
+                                    PROP_BUSH,   PROP_STALL,   MONSTER_BRUTE,    PROP_LANTERN,
+                                    PROP_ELM,    PROP_BIRCH,   PROP_STONE,       PROP_ROCK};
     constexpr u32 SIDE = 200,
                   MAX_DIFFERENT_PIXELS =
                       SIDE * SIDE / 12;  // needed for leaves: other models differ by some hundred pixels
