@@ -1,5 +1,6 @@
 #include "sandbox/builder/map/maplayers.h"
 #include <algorithm>
+#include <set>
 
 u16 LayerWriter::FindOrAddFile(u32 fileId) {
     const auto found = std::find(m_fileIds.begin(), m_fileIds.end(), fileId);
@@ -153,7 +154,8 @@ void MapWritePlantZones(const std::vector<MapPlantZone> & zones, LayerWriter * l
     constexpr u8 VERSION = 10;
     constexpr f32 MAX_COVER_RADIUS = 9.6f;
     constexpr u8 COVER_SIZE = 7;  // texture size 128 x 64, encoded
-    std::vector<u32> covers;      // indices in the list of file names
+    std::vector<u32> covers;      // indices in the list of file names: the first one of each file
+    std::set<u32> coverFiles;
     u32 nameCount = 0;
     layer->Put(MAGIC, VERSION, u8{1}, UNUSED, static_cast<u32>(zones.size()));
     for (u32 id = 1; const MapPlantZone & zone : zones) {
@@ -179,7 +181,8 @@ void MapWritePlantZones(const std::vector<MapPlantZone> & zones, LayerWriter * l
         for (const MapPlant & plant : zone.plants)
             for (const u32 fileId : plant.files) {
                 layer->AddFile(fileId);
-                if (plant.radius < MAX_COVER_RADIUS) covers.push_back(nameCount);
+                if (plant.radius < MAX_COVER_RADIUS && coverFiles.insert(fileId).second)
+                    covers.push_back(nameCount);
                 ++nameCount;
             }
     }

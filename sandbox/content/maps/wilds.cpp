@@ -62,6 +62,62 @@ f32 DistanceAboveCliff(f32 x, f32 y) {
     return x * 0.3f + y - 6100 + 500 * TerrainNoise(x, y, 1900, 2, 9) + 180 * TerrainNoise(x, y, 420, 2, 10);
 }
 
+// --- drifts: patches with plants and ground of their own, at most one in each cell of a grid
+
+struct DriftKind {
+    u32 plant;  // PropFile
+    f32 density;
+    Ground ground;
+};
+constexpr DriftKind HEATHER = {PROP_HEATHER, 0.9f, GROUND_HEATH};
+constexpr DriftKind BRACKEN = {PROP_BRACKEN, 0.8f, GROUND_DRY_GRASS};
+constexpr DriftKind TALL_GRASS = {PROP_MOOR_GRASS, 0.8f, GROUND_DRY_GRASS};
+constexpr DriftKind GORSE = {PROP_GORSE, 0.5f, GROUND_MEADOW};
+constexpr DriftKind HOLLOW = {PROP_REEDS, 0.8f, GROUND_GRASS};  // lower than the ground around it
+constexpr const DriftKind * DRIFT_KINDS[] = {&HEATHER, &BRACKEN, &HOLLOW,  &TALL_GRASS,
+                                             &HEATHER, &GORSE,   &BRACKEN, &HOLLOW};
+constexpr f32 DRIFT_SPACING = 800;
+
+struct Drift {
+    const DriftKind * kind;
+    Coord2f centre;
+    f32 radius;
+
+    f32 RadiusAt(f32 angle) const {
+        return radius * (1 + 0.22f * std::sin(2 * angle + centre.x) + 0.13f * std::sin(5 * angle + centre.y));
+    }
+};
+Drift GetDrift(i32 column, i32 row) {
+    const auto random = [=](u32 seed) {
+        return HashFraction(static_cast<u32>(column), static_cast<u32>(row), seed);
+    };
+    return {DRIFT_KINDS[static_cast<u32>(random(51) * std::size(DRIFT_KINDS))],
+            {DRIFT_SPACING * (static_cast<f32>(column) + 0.2f + 0.6f * random(52)),
+             DRIFT_SPACING * (static_cast<f32>(row) + 0.2f + 0.6f * random(53))},
+            160 + 240 * random(54)};
+}
+
+// Calls visit(drift, depth) for the drifts that contain a point. depth: 0 at the edge, 1 in the centre
+template <class F>
+void VisitDrifts(f32 x, f32 y, const F & visit) {
+    const i32 column = static_cast<i32>(std::floor(x / DRIFT_SPACING)),
+              row = static_cast<i32>(std::floor(y / DRIFT_SPACING));
+    for (i32 i = 0; i < 9; ++i) {
+        const Drift drift = GetDrift(column + i % 3 - 1, row + i / 3 - 1);
+        const f32 dx = x - drift.centre.x, dy = y - drift.centre.y,
+                  depth = 1 - std::hypot(dx, dy) / drift.RadiusAt(std::atan2(dx, dy));
+        if (depth > 0) visit(drift, depth);
+    }
+}
+
+// Calls visit(drift) for all drifts.
+template <class F>
+void VisitAllDrifts(const F & visit) {
+    constexpr i32 COLUMNS = 12;  // on each side of the map's centre
+    for (i32 column = -COLUMNS; column < COLUMNS; ++column)
+        for (i32 row = -COLUMNS; row < COLUMNS; ++row) visit(GetDrift(column, row));
+}
+
 f32 HeightAt(f32 x, f32 y) {
     const Coord2f position = {x, y};
     const f32 edgeRise =
@@ -73,6 +129,13 @@ f32 HeightAt(f32 x, f32 y) {
               180 * edgeRise * (GullyFactor(x, y) - 1);
     const f32 roadDistance = std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
     height = Mix(210 + edgeRise * 120, height, SmoothStep(60, 1500, roadDistance));
+    constexpr f32 HOLLOW_DEPTH = 38;
+    f32 hollow = 0;
+    VisitDrifts(x, y, [&](const Drift & drift, f32 depth) {
+        if (drift.kind == &HOLLOW) hollow = std::max(hollow, SmoothStep(0, 0.7f, depth));
+    });
+    // Neither beside the roads nor near the water table, where they would become ponds.
+    height -= HOLLOW_DEPTH * hollow * SmoothStep(150, 450, roadDistance) * SmoothStep(60, 160, height);
     // The banks next to the bridge are level, so that its ends rest on them.
     constexpr f32 BANK_SLOPE = 0.6f, FORD_HEIGHT = -30;  // at the river's mouth, characters can wade across
     const f32 riverDistance = DistanceFromRiver(x, y),
@@ -105,11 +168,18 @@ u32 GroundTypeAt(f32 x, f32 y) {
     // Drier grass grows on heights and along the river.
     const f32 moorHeightBonus = 850 * std::max(SmoothStep(-0.3f, 0.2f, TerrainNoise(x, y, 2600, 2, 29)),
                                                0.8f * SmoothStep(900, 200, DistanceFromRiver(x, y)));
-    const u32 ground = NaturalGroundAt(x, y, height + moorHeightBonus, slope);
-    constexpr f32 MIN_HEATH_HEIGHT = 900;  // grows only on heights
-    return ground == GROUND_HEATH && height + 300 * TerrainNoise(x, y, 700, 2, 30) < MIN_HEATH_HEIGHT
-               ? GROUND_DRY_GRASS
-               : ground;
+    u32 ground = NaturalGroundAt(x, y, height + moorHeightBonus, slope);
+    if (ground == GROUND_ROCK || ground == GROUND_SCREE) return ground;
+    constexpr f32 MIN_HEATH_HEIGHT = 900;  // below, it grows only in drifts
+    if (ground == GROUND_HEATH && height + 300 * TerrainNoise(x, y, 700, 2, 30) < MIN_HEATH_HEIGHT)
+        ground = GROUND_DRY_GRASS;
+    f32 maxDepth = 0;
+    VisitDrifts(x, y, [&](const Drift & drift, f32 depth) {
+        if (depth <= maxDepth) return;
+        maxDepth = depth;
+        ground = drift.kind->ground;
+    });
+    return ground;
 }
 
 // --- small places beside the roads and at the lake
@@ -209,6 +279,17 @@ void AddVegetation(MapFile * map) {
                            (k ? 0.6f : 1.05f) + 0.35f * HashFraction(i, 20 + k, 9));
         }
     }
+    VisitAllDrifts([&](const Drift & drift) {  // stones around hollows
+        for (u32 k = 0; k < 4 && drift.kind == &HOLLOW; ++k) {
+            const f32 angle = drift.centre.x + 1.3f * static_cast<f32>(k),
+                      distance = 0.6f * drift.RadiusAt(angle);
+            const Coord2f position = {drift.centre.x + distance * std::sin(angle),
+                                      drift.centre.y + distance * std::cos(angle)};
+            if (canPlantTree(position))
+                placer.AddRock(position, angle * 100,
+                               0.3f + 0.5f * HashFraction(k, static_cast<u32>(drift.radius), 55), -3);
+        }
+    });
     // heaps of rocks in the river and on its banks
     for (u32 i = 0, remainingRocks = 70; i < 12000 && remainingRocks; ++i) {
         const Coord2f position = {(HashFraction(i, 1, 11) - 0.5f) * 15000,
@@ -347,6 +428,25 @@ std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
     return strips;
 }
 
+std::vector<MapPlantZone> MakeDriftZones(const MapFile & map) {
+    std::vector<MapPlantZone> zones;
+    VisitAllDrifts([&](const Drift & drift) {
+        constexpr f32 MIN_HEIGHT = 30, MAX_HEIGHT = 1500;
+        constexpr u32 CORNERS = 12;
+        const f32 height = map.GroundHeight(drift.centre);
+        if (height < MIN_HEIGHT || height > MAX_HEIGHT) return;
+        MapPlantZone zone = {{{.files = {drift.kind->plant}, .radius = 2, .density = drift.kind->density}},
+                             {}};
+        for (u32 i = 0; i < CORNERS; ++i) {
+            const f32 angle = static_cast<f32>(i) * 6.2831853f / CORNERS, radius = drift.RadiusAt(angle);
+            zone.corners.push_back(
+                {drift.centre.x + radius * std::sin(angle), drift.centre.y + radius * std::cos(angle)});
+        }
+        zones.push_back(zone);
+    });
+    return zones;
+}
+
 }  // namespace
 
 void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
@@ -399,7 +499,7 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
     std::vector<MapPlant> meadow = MakeMeadowPlants(0.12f);
     meadow.insert(meadow.begin() + 1, {.files = {PROP_COTTON},
                                        .radius = 2,
-                                       .density = 0.42f,
+                                       .density = 0.25f,
                                        .pattern = 1});  // fills the gaps in the grass
     meadow[2].density = 0.08f;
     // Sparse vegetation at the river, since water is expensive to render.
@@ -421,6 +521,7 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
           {woods, WOODS},
           {woods, {{-9000, -4200}, {-1800, -4200}, {-1800, -8800}, {-9000, -8800}}}})
         map.plantZones.push_back(zone);
+    for (const MapPlantZone & zone : MakeDriftZones(map)) map.plantZones.push_back(zone);
     map.Write(MAP_WILDS);
     renderImages(map);
 }

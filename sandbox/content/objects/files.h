@@ -62,6 +62,10 @@ enum PropFile : u32 {  // fronts face +y
     PROP_HOLED_STONE = 3100550,  // a standing stone, 330 high, with a round hole that faces along y
     PROP_ELM = 3100560,          // larger than PROP_OAK
     PROP_BIRCH = 3100570,
+    // More ground cover.
+    PROP_BRACKEN = 3100580,
+    PROP_MOOR_GRASS = 3100590,
+    PROP_GORSE = 3100650,
     // The same as PROP_PINE and so on, covered with snow.
     PROP_PINE_SNOW = 3100600,
     PROP_ROCK_SNOW = 3100610,

@@ -626,6 +626,24 @@ HeadPainter MakeSpikes(const Color & color, u32 interval, f32 startFraction, f32
     };
 }
 
+// Fern: feathered fronds on every n-th stalk, broad in the middle, with leaflets that point upwards.
+HeadPainter MakeFronds(const Color & color, u32 interval) {
+    return [=](const Stalk & stalk) {
+        constexpr f32 LEAFLETS = 13, SLOPE = 12;
+        const f32 position = stalk.heightFraction * LEAFLETS - stalk.stemDistance * SLOPE,
+                  halfWidth = 0.13f * SmoothStep(0.05f, 0.35f, stalk.heightFraction) *
+                              Clamp(1.1f - stalk.heightFraction),
+                  gap = std::fabs(std::remainder(position, 1.0f)) * 2;
+        if (stalk.index % interval || stalk.heightFraction > 1 ||
+            stalk.stemDistance > halfWidth * (1.2f - gap))
+            return Color{0, 0, 0, 0};
+        Color pixel = color * (0.55f + 0.45f * stalk.heightFraction + 0.25f * (1 - gap) +
+                               0.3f * HashFraction(stalk.index, 1, 12));
+        pixel.a = 1;
+        return pixel;
+    };
+}
+
 }  // namespace
 
 void WritePlantModels() {
@@ -657,4 +675,16 @@ void WritePlantModels() {
         PROP_HEATHER, {.cards = 7, .width = 19, .height = 15, .radius = 22},
         PaintStalks({.leaf = {0.29f, 0.28f, 0.16f}, .minHeight = 0.35f, .sideDrop = 0.55f, .lean = 0.24f},
                     MakeSpikes({0.40f, 0.27f, 0.35f}, 1, 0.52f, 0.020f)));
+    WriteGroundCover(
+        PROP_BRACKEN, {.cards = 3, .width = 52, .height = 30, .radius = 22},
+        PaintStalks({.leaf = {0.36f, 0.30f, 0.14f}, .minHeight = 0.6f, .sideDrop = 0.4f, .lean = 0.26f},
+                    MakeFronds({0.38f, 0.43f, 0.16f}, 3)));
+    WriteGroundCover(
+        PROP_MOOR_GRASS, {.cards = 3, .width = 40, .height = 32, .radius = 22},
+        PaintStalks({.leaf = {0.58f, 0.52f, 0.29f}, .minHeight = 0.5f, .sideDrop = 0.45f, .lean = 0.24f},
+                    MakeSpikes({0.50f, 0.38f, 0.26f}, 2, 0.78f, 0.010f)));
+    WriteGroundCover(
+        PROP_GORSE, {.cards = 4, .width = 38, .height = 27, .radius = 15},
+        PaintStalks({.leaf = {0.27f, 0.34f, 0.13f}, .minHeight = 0.4f, .sideDrop = 0.6f, .lean = 0.3f},
+                    MakeSpikes({0.74f, 0.60f, 0.17f}, 2, 0.55f, 0.014f)));
 }

@@ -149,7 +149,8 @@ TEST_F(ObjectModelTest, RendersProps) {
                 PROJECTILE_ARROW, PROJECTILE_FIRE,  PROJECTILE_STONE, PROP_STONE,     PROP_BANNER_SUN,
                 PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD, PROP_COTTON,
                 PROP_RUIN,        PROP_GATEWAY,     PROP_PINE_SNOW,   PROP_ROCK_SNOW, PROP_HOUSE_SNOW,
-                PROP_TOWER_SNOW,  PROP_WALL_SNOW,   PROP_ELM,         PROP_BIRCH});
+                PROP_TOWER_SNOW,  PROP_WALL_SNOW,   PROP_ELM,         PROP_BIRCH,     PROP_BRACKEN,
+                PROP_MOOR_GRASS,  PROP_GORSE});
 }
 
 // Characters keep a distance from the obstacle's outline, but not more than half their width.
