@@ -2,6 +2,7 @@
 #include "base/rtl/time.h"
 #include "sandbox/content/maps/townprops.h"
 #include "sandbox/content/people/sequences.h"
+#include "sandbox/peer/game/combat/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <algorithm>
 #include <cmath>
@@ -23,11 +24,14 @@ Coord2f GamePredictPosition(GameInstance & instance, const GameAgent & agent, f3
     const f32 dx = agent.waypoints.front().x - position.x, dy = agent.waypoints.front().y - position.y;
     const f32 waypointDistance = std::hypot(dx, dy);
     f32 distance = agent.maxSpeed * agent.moveSpeed * secondsAhead;
-    const GameAgent * const attackTarget =
-        agent.order.kind == GameOrder::ATTACK ? GameFindAgent(instance, agent.order.targetId) : nullptr;
-    if (attackTarget && attackTarget->waypoints.empty())  // the agent will stop in range of its target
-        distance = std::min(
-            distance, std::max(GameGetDistance(instance, agent, *attackTarget) - agent.weapon.range, 0.0f));
+    const bool usesSkill = agent.order.kind == GameOrder::SKILL;
+    const GameAgent * const target = usesSkill || agent.order.kind == GameOrder::ATTACK
+                                         ? GameFindAgent(instance, agent.order.targetId)
+                                         : nullptr;
+    if (target && target->waypoints.empty()) {  // the agent will stop in range of its target
+        const f32 range = usesSkill ? GameGetSkillRange(agent, agent.order.slot) : agent.weapon.range;
+        distance = std::min(distance, std::max(GameGetDistance(instance, agent, *target) - range, 0.0f));
+    }
     const f32 fraction = distance < waypointDistance ? distance / waypointDistance : 1;
     return {position.x + fraction * dx, position.y + fraction * dy};
 }
@@ -113,6 +117,7 @@ void GameTeleport(GameInstance & instance, GameAgent & agent, const MapPos & poi
 
 bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const GameAgent & agent) {
     constexpr f32 ATTACK_MARGIN = 16;  // attackers reach forwards with muzzles and arms
+    constexpr f32 ARRIVAL_SECONDS = 1000;
     const auto isTooClose = [&](const auto & idAndAgent) {
         const GameAgent & other = idAndAgent.second;
         const bool isTargetingAgent = agent.id && other.order.targetId == agent.id;
@@ -122,8 +127,13 @@ bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const 
         const bool ignoresTarget = isTarget && (GameIsRealPlayer(agent) || !other.waypoints.empty());
         if (other.id == agent.id || other.type != agent.type || other.IsDead() || stepsAside || ignoresTarget)
             return false;
-        const MapPos otherPosition =
-            other.waypoints.empty() ? GameGetMapPos(instance, other) : other.waypoints.back();
+        // Players run towards a foe itself, but stop in range of it. Other players only react when they have stopped:
+        // of two who arrive together, both would step aside.
+        const bool isStopPredictable = !GameIsRealPlayer(agent) && GameIsRealPlayer(other);
+        const Coord2f otherPosition =
+            other.waypoints.empty() || (isStopPredictable && other.waypoints.size() == 1)
+                ? GamePredictPosition(instance, other, ARRIVAL_SECONDS)
+                : Coord2f{other.waypoints.back().x, other.waypoints.back().y};
         return std::hypot(otherPosition.x - position.x, otherPosition.y - position.y) <
                agent.bodyRadius + other.bodyRadius + (isTarget ? ATTACK_MARGIN : 0);
     };

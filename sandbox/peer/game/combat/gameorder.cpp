@@ -109,6 +109,11 @@ static bool IsMeleeAi(const GameAgent & agent) {  // players choose their positi
     return agent.order.kind == GameOrder::ATTACK && !agent.weapon.projectile && !GameIsRealPlayer(agent);
 }
 
+// A companion that shoots or casts. When it steps aside, it keeps its distance from the target.
+static bool IsRangedCompanion(const GameAgent & agent) {
+    return agent.isFollower && agent.order.kind != GameOrder::FOLLOW && !IsMeleeAi(agent);
+}
+
 // A companion that stops behind the player would hide the player from the camera.
 static bool BlocksPlayerView(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
                              const Coord2f & point) {
@@ -132,13 +137,17 @@ static bool FindActionPosition(GameInstance & instance, const GameAgent & agent,
                                MapPos * result) {
     constexpr i32 MAX_POSITIONS = 8, MAX_PLAYER_POSITIONS = 3, MAX_MELEE_POSITIONS = 12;
     constexpr f32 RANGE_MARGIN = 8, SPACING = 72, MELEE_SPACING = 48;
+    constexpr f32 MIN_RADIUS = 1;  // some skills target the agent itself
     const i32 positionCount = GameIsRealPlayer(agent) ? MAX_PLAYER_POSITIONS
                               : IsMeleeAi(agent)      ? MAX_MELEE_POSITIONS
                                                       : MAX_POSITIONS;
     const Coord2f ownPosition = GameGetPosition(instance, agent);
     const MapPos position = GameGetMapPos(instance, target);
     const f32 ownAngle = std::atan2(ownPosition.y - position.y, ownPosition.x - position.x),
-              radius = GetOrderRange(agent) - RANGE_MARGIN,
+              maxRadius = GetOrderRange(agent) - RANGE_MARGIN,
+              radius = IsRangedCompanion(agent)
+                           ? std::clamp(GameGetDistance(instance, agent, target), MIN_RADIUS, maxRadius)
+                           : maxRadius,
               spacing = IsMeleeAi(agent) ? MELEE_SPACING : SPACING;
     for (i32 i = 0; i < positionCount; ++i) {
         const f32 angle = ownAngle + spacing / radius * static_cast<f32>(i % 2 ? -(i + 1) / 2 : i / 2);
@@ -203,12 +212,15 @@ static bool TryStepAside(GameInstance & instance, GameAgent & agent, const GameA
     if (isMeleeAi && !agent.waypoints.empty() && idleMs > MAX_IDLE_MS) return false;
     const bool isBlockingView = target.waypoints.empty() &&
                                 BlocksPlayerView(instance, agent, target, GameGetPosition(instance, agent));
-    if ((GameIsRealPlayer(agent) ? agent.waypoints.empty() : !isFollower && !isMeleeAi) ||
+    const bool isRanged = IsRangedCompanion(agent);
+    if (isRanged && TimeIsBefore(GameGetWorld(instance).nowMs, agent.shotReleaseMs)) return false;
+    if ((GameIsRealPlayer(agent) ? agent.waypoints.empty() : !isFollower && !isMeleeAi && !isRanged) ||
         (!isBlockingView && GameIsPositionFree(instance, GameGetMapPos(instance, agent), agent)))
         return false;
     const auto isHeadingFor = [&](const Coord2f & position) {
+        constexpr f32 MAX_DISTANCE = 80;
         return GetDistance({agent.waypoints.back().x, agent.waypoints.back().y}, position) <
-               GetOrderRange(agent) / 2;
+               std::min(GetOrderRange(agent) / 2, MAX_DISTANCE);
     };
     const bool isChasing = isMeleeAi && !target.waypoints.empty();
     if (!agent.waypoints.empty() && (isChasing || !isHeadingFor(GameGetPosition(instance, target))))

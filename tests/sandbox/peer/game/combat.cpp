@@ -1840,6 +1840,46 @@ TEST(ServerCombat, FoesStandBesideTargetAndEachOther) {
     }
 }
 
+// A companion that overlaps the player would look like one body with them.
+TEST(ServerCombat, CompanionsFightBesidePlayer) {
+    constexpr u32 SURE_CUT = 1, SURE_CUT_SLOT = 0;
+    constexpr f32 MIN_DISTANCE = 40, FOLLOW_DISTANCE = 130;
+    const struct {
+        const char * name;
+        bool usesSkill, isArcher;
+    } CASES[] = {{"attack", false, false}, {"skill", true, false}, {"archer", false, true}};
+    for (const auto & [name, usesSkill, isArcher] : CASES)
+        for (const f32 foeDistance : {350.0f, 450.0f, 550.0f}) {
+            PeerGame game;
+            game.areMonstersPassive = true;
+            TestPlayer client(game, u"Maren Tal", 6);
+            GameInstance & instance = *client.player.instance;
+            GameAgent & playerAgent = client.GetAgent();
+            GameAgent & companion = AddFollower(client, PROFESSION_SHIELDSWORN);
+            playerAgent.skillBar->SetSlot(SURE_CUT_SLOT, SURE_CUT);
+            if (isArcher) companion.weapon.range = 600, companion.weapon.projectile = GAME_EFFECT_ARROW;
+            const MapPos start = GameGetMapPos(instance, playerAgent);
+            GameTeleport(instance, companion, {start.x - FOLLOW_DISTANCE, start.y, start.plane});
+            const GameAgent & wolf = AddToughWolf(client, foeDistance);
+            if (usesSkill)
+                client.Send(SkillUse{.agent = playerAgent.id, .skill = SURE_CUT, .target = wolf.id});
+            else
+                client.Send(CharAttack{.agent = wolf.id});
+            f32 minDistance = INFINITY;
+            for (u32 ms = 0; ms < 5000; ms += 50) {
+                game.Tick(50);
+                minDistance = std::min(minDistance, GameGetDistance(instance, playerAgent, companion));
+            }
+            EXPECT_GT(minDistance, MIN_DISTANCE) << name << ' ' << foeDistance;
+            EXPECT_GT(companion.nextAttackMs, GameGetWorld(instance).nowMs - 3000)
+                << name << ' ' << foeDistance;
+            if (!isArcher) continue;
+            client.Send(CharMoveTo{.position = GameGetPosition(instance, companion)});
+            PassTime(game, 5000);
+            EXPECT_GT(GameGetDistance(instance, playerAgent, companion), MIN_DISTANCE) << "steps aside";
+        }
+}
+
 // Some foes first meet others who fight between them and the player.
 TEST(ServerCombat, FoesFindAnOpponentInCrowds) {
     constexpr u32 FIGHTS = 15, COMPANIONS = 6, WOLVES = 4, APPROACH_MS = 8000, FIGHT_MS = 3000;
