@@ -86,13 +86,37 @@ static Image Colorize(Image image, u32 color) {
 
 void Effect::AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 beginSeconds, f32 endSeconds,
                      const Coord3f & position, const Coord3f & normal) {
-    const u32 material = model.AddGlowMaterial(
-        Colorize(PaintMask([](f32 x, f32 y) {
-                     const f32 radius = std::hypot(x, y);
-                     return 0.85f * SmoothStep(0.55f, 0.86f, radius) * SmoothStep(1.0f, 0.88f, radius) +
-                            0.18f * SmoothStep(0.9f, 0.2f, radius) * SmoothStep(0.1f, 0.7f, radius);
-                 }),
-                 color));
+    const Image ring = PaintMask([](f32 x, f32 y) {
+        const f32 radius = std::hypot(x, y);
+        return 0.85f * SmoothStep(0.55f, 0.86f, radius) * SmoothStep(1.0f, 0.88f, radius) +
+               0.18f * SmoothStep(0.9f, 0.2f, radius) * SmoothStep(0.1f, 0.7f, radius);
+    });
+    AddDisc(Colorize(ring, color), fromRadius, toRadius, beginSeconds, endSeconds, position, normal);
+}
+
+void Effect::AddSign(u32 color, const Sign & sign, f32 fromRadius, f32 toRadius, f32 beginSeconds,
+                     f32 endSeconds) {
+    constexpr f32 LINE_WIDTH = 0.045f, RIM = 0.88f;
+    const Image lines = PaintMask(
+        [&](f32 x, f32 y) {
+            const f32 radius = std::hypot(x, y), turns = std::atan2(y, x) / TWO_PI,
+                      count = static_cast<f32>(sign.lines),
+                      swing = sign.zigzag * (4 * std::fabs(std::remainder(3 * radius, 1.0f)) - 1),
+                      line = std::fabs(std::remainder((turns + sign.swirl * radius + swing) * count, 1.0f)),
+                      lineDistance = line / count * TWO_PI * radius,
+                      rim = RIM - sign.rimHeight * (1 + std::cos(TWO_PI * turns * count)) / 2,
+                      rimDistance = std::fabs(radius - rim);
+            return SmoothStep(LINE_WIDTH, 0, lineDistance) * SmoothStep(0.2f, 0.4f, radius) *
+                       SmoothStep(rim, rim - 0.1f, radius) +
+                   SmoothStep(1.5f * LINE_WIDTH, 0, rimDistance) + 0.15f * SmoothStep(rim, 0.3f, radius);
+        },
+        128);
+    AddDisc(Colorize(lines, color), fromRadius, toRadius, beginSeconds, endSeconds, ZUp(0, 0, 5), VEC_UP);
+}
+
+void Effect::AddDisc(const Image & texture, f32 fromRadius, f32 toRadius, f32 beginSeconds, f32 endSeconds,
+                     const Coord3f & position, const Coord3f & normal) {
+    const u32 material = model.AddGlowMaterial(texture);
     const u32 bone = AddBone(position);
     const Coord3f right = Normalize(Cross(normal, std::fabs(normal.y) < 0.9f ? VEC_FRONT : VEC_RIGHT)),
                   down = Cross(right, normal);

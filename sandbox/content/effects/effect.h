@@ -37,6 +37,15 @@ public:
     // By default, it hovers above the feet, so that slopes do not hide one side of it.
     void AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 beginSeconds, f32 endSeconds,
                  const Coord3f & position = ZUp(0, 0, 7), const Coord3f & normal = VEC_UP);
+    // A sign on the ground: lines from the centre to a rim.
+    struct Sign {
+        u32 lines;
+        f32 swirl = 0;      // turns of each line
+        f32 zigzag = 0;     // turns by which it swings to both sides
+        f32 rimHeight = 0;  // of waves in the rim, as a fraction of the radius
+    };
+    void AddSign(u32 color, const Sign & sign, f32 fromRadius, f32 toRadius, f32 beginSeconds,
+                 f32 endSeconds);
     void AddLight(u32 color, f32 size, f32 beginSeconds, f32 fullSeconds, f32 endSeconds,
                   const Coord3f & position = {});
     // A solid object that pops up and shrinks away.
@@ -48,6 +57,8 @@ public:
     Sequence sequence;
 
 private:
+    void AddDisc(const Image & texture, f32 fromRadius, f32 toRadius, f32 beginSeconds, f32 endSeconds,
+                 const Coord3f & position, const Coord3f & normal);
     u32 AddBone(const Coord3f & position);
     void AddFade(u32 mesh, f32 beginSeconds, f32 fullSeconds, f32 endSeconds);
 

@@ -166,7 +166,7 @@ void WriteBlasts() {  // explosions around the target, which then burns, freezes
         // file, colours, size and acceleration of the sparks, sound, second phase
         {EFFECT_FLAME, FIRE, 11, -70, SOUND_FIRE,
          [](Effect * blast) { blast->AddSparks(FIRE, MakeCloud(110, 15, 10, 26, 70, -60)); }},
-        {EFFECT_FROST, ICE, 6, 60, SOUND_COLD,
+        {EFFECT_FROST, ICE, 2.5f, 60, SOUND_COLD,
          [](Effect * blast) { blast->AddMesh(MakeSpikes(ICICLES), 0, 1.4f); }},
         {EFFECT_GLARE, PALE, 6, -20, SOUND_LIGHT,
          [](Effect * blast) { blast->AddPillar(PALE.middleColor, 54, 130, 0, 0.1f, 0.8f); }},
@@ -254,34 +254,77 @@ void WriteDustClouds() {
     }
 }
 
+void WriteEmberRain() {
+    Effect rain(EFFECT_EMBERS, 2, AV_ATTACH_GROUND);
+    rain.AddSparks(FIRE, {.count = 80,
+                          .size = 8,
+                          .lifeSeconds = 0.9f,
+                          .speed = 8,
+                          .radius = 62,
+                          .velocity = {0, 0, 190},
+                          .acceleration = {0, 0, 60},
+                          .lastSeconds = 1.2f,
+                          .position = ZUp(0, 0, 150),
+                          .isFlat = true});
+    rain.AddSparks(FIRE, {.count = 60,  // where they land
+                          .size = 10,
+                          .lifeSeconds = 0.5f,
+                          .speed = 10,
+                          .radius = 62,
+                          .velocity = {0, 0, -40},
+                          .acceleration = {0, 0, -40},
+                          .firstSeconds = 0.45f,
+                          .lastSeconds = 1.6f,
+                          .position = FEET,
+                          .isFlat = true});
+    rain.AddRing(FIRE.endColor, 66, 74, 0, 1.8f);
+    rain.model.AddSound(AV_SOUND_IMPACT, SOUND_FIRE);
+    rain.Write();
+}
+
 void WriteMagicEffects() {
+    for (const u32 file : {EFFECT_CAST, EFFECT_CAST_LONG}) {
+        const f32 seconds = file == EFFECT_CAST ? 1.2f : 5.5f;
+        Effect cast(file, seconds, AV_ATTACH_BOTH_HANDS);  // one effect per hand
+        const u32 sparks = static_cast<u32>(48 * seconds);
+        cast.AddSparks(BLUE, {.count = sparks,
+                              .size = 2.6f,
+                              .lifeSeconds = 0.5f,
+                              .speed = 13,
+                              .radius = 3,
+                              .acceleration = {0, 0, -14},
+                              .lastSeconds = seconds - 0.1f}),
+            cast.AddLight(BLUE.middleColor, 20, 0, seconds - 0.9f, seconds);
+        cast.Write();
+    }
     constexpr struct {
         u32 file;
         Glow glow;
-        f32 seconds = 1.2f;
-        f32 sparkSize = 2.6f, speed = 13;
-        f32 acceleration = -14;  // positive: down
-    } CASTS[] = {{EFFECT_CAST, BLUE},
-                 {EFFECT_CAST_LONG, BLUE, 5.5f},
-                 {EFFECT_CAST_FLAME, FIRE, 1.2f, 5.5f, 7, -90},
-                 {EFFECT_CAST_FROST, ICE, 1.2f, 2.8f, 12, 60},
-                 {EFFECT_CAST_STORM, STORMY, 1.2f, 1.8f, 70, 0},
-                 {EFFECT_CAST_GLARE, GOLDEN, 1.2f, 2.8f, 16, -30},
-                 {EFFECT_CAST_SHADE, DUSKY, 1.2f, 5.5f, 10, 40},
-                 {EFFECT_CAST_WATER, MARINE, 1.2f, 2.8f, 14, 50},
-                 {EFFECT_CAST_DUST, EARTHY, 1.2f, 3.4f, 16, 70},
-                 {EFFECT_CAST_LEAF, LEAFY, 1.2f, 2.8f, 14, -20}};
-    for (const auto & [file, glow, seconds, sparkSize, speed, acceleration] : CASTS) {
-        Effect cast(file, seconds, AV_ATTACH_BOTH_HANDS);  // one effect per hand
-        const u32 sparks = static_cast<u32>(48 * seconds);
-        cast.AddSparks(glow, {.count = sparks,
+        Effect::Sign sign;
+        f32 sparkSize, riseSpeed;
+        f32 acceleration;  // positive: down
+    } SCHOOLS[] = {
+        {EFFECT_CAST_FLAME, FIRE, {.lines = 9, .swirl = 0.2f, .rimHeight = 0.16f}, 4, 30, -50},
+        {EFFECT_CAST_FROST, ICE, {.lines = 6}, 2, 40, 60},
+        {EFFECT_CAST_STORM, STORMY, {.lines = 4, .zigzag = 0.05f}, 1.6f, 90, 0},
+        {EFFECT_CAST_GLARE, GOLDEN, {.lines = 16}, 2, 50, 0},
+        {EFFECT_CAST_SHADE, DUSKY, {.lines = 3, .swirl = 0.6f}, 4, 25, 20},
+        {EFFECT_CAST_WATER, MARINE, {.lines = 8, .zigzag = 0.02f, .rimHeight = 0.1f}, 2.4f, 60, 90},
+        {EFFECT_CAST_DUST, EARTHY, {.lines = 4, .rimHeight = 0.3f}, 3, 50, 100},
+        {EFFECT_CAST_LEAF, LEAFY, {.lines = 5, .swirl = 0.1f, .rimHeight = 0.4f}, 2.4f, 40, 0}};
+    for (const auto & [file, glow, sign, sparkSize, riseSpeed, acceleration] : SCHOOLS) {
+        Effect cast(file, 2, AV_ATTACH_GROUND);
+        cast.AddSign(glow.middleColor, sign, 26, 40, 0, 2);
+        cast.AddSparks(glow, {.count = 80,
                               .size = sparkSize,
-                              .lifeSeconds = 0.5f,
-                              .speed = speed,
-                              .radius = 3,
+                              .lifeSeconds = 0.9f,
+                              .speed = 6,
+                              .radius = 34,
+                              .velocity = {0, 0, -riseSpeed},
                               .acceleration = {0, 0, acceleration},
-                              .lastSeconds = seconds - 0.1f}),
-            cast.AddLight(glow.middleColor, 20, 0, seconds - 0.9f, seconds);
+                              .lastSeconds = 1.4f,
+                              .position = FEET,
+                              .isFlat = true});
         cast.Write();
     }
     Effect jolt(EFFECT_JOLT, 0.9f, AV_ATTACH_CHEST);
@@ -703,6 +746,6 @@ void WriteArrowInHand() {
 
 void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    WriteCombatEffects(), WriteBlasts(), WriteDustClouds(), WriteMagicEffects(), WriteGroundEffects(),
-        WriteMarkers(), WriteFlags(), WriteAchievementEffects(), WriteArrowInHand();
+    WriteCombatEffects(), WriteBlasts(), WriteDustClouds(), WriteEmberRain(), WriteMagicEffects(),
+        WriteGroundEffects(), WriteMarkers(), WriteFlags(), WriteAchievementEffects(), WriteArrowInHand();
 }

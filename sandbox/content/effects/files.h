@@ -5,7 +5,7 @@
 enum EffectFile : u32 {
     EFFECT_CAST = 3121000,        // light that gathers in both hands
     EFFECT_CAST_LONG = 3121080,   // for long prayers
-    EFFECT_CAST_FLAME = 3121130,  // shows the element of the coming spell
+    EFFECT_CAST_FLAME = 3121130,  // signs on the ground, one per school of magic
     EFFECT_CAST_FROST = 3121140,
     EFFECT_CAST_STORM = 3121150,
     EFFECT_CAST_GLARE = 3121160,
@@ -28,6 +28,7 @@ enum EffectFile : u32 {
     EFFECT_CHAFF = 3121290,
     EFFECT_ASH = 3121300,
     EFFECT_FOG = 3121310,
+    EFFECT_EMBERS = 3121320,  // fall from the sky
     EFFECT_STRIKE = 3121110,  // on the hand with the weapon
     EFFECT_BOLT = 3121040,    // connects two agents
     EFFECT_JOLT = 3121180,    // on the target of a bolt
