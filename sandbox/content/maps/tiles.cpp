@@ -196,82 +196,90 @@ Color GrassColor(const Meadow & meadow, f32 u, f32 v, u32 variant) {
     return color;
 }
 
+Relief GrassRelief(const Meadow & meadow, f32 u, f32 v, u32 variant) {
+    constexpr f32 HEIGHT = 3;  // blades are lit evenly
+    return {GrassColor(meadow, u, v, variant), HEIGHT};
+}
+
+Relief HeathRelief(f32 u, f32 v, u32 variant) {  // with some flowers
+    constexpr Meadow TWIGS = {{0.24f, 0.20f, 0.13f}, {0.24f, 0.21f, 0.14f}, {0.52f, 0.43f, 0.30f}, 0.9f, 268};
+    Relief relief = GrassRelief(TWIGS, u, v, variant);
+    const f32 flowers = 0.8f * SmoothStep(0.34f, 0.62f, MapTileNoise(u, v, variant, 48, 1, 132));
+    const Color purple = Color{1.22f, 0.80f, 1.05f} * (0.5f * (relief.color.r + relief.color.g));
+    relief.color = Mix(relief.color, purple, flowers);
+    return relief;
+}
+
+// --- Bare ground ------------------------------------------------------------------------------------
+
+Relief SandRelief(f32 u, f32 v, u32 variant) {
+    const f32 bend = 0.9f * MapTileEdgeFade(u, v) * (MapTileNoise(u, v, variant, 5, 2, 3) - 0.5f),
+              ripple = std::cos((v * 9 + bend) * TWO_PI);
+    const f32 grains = MapTileNoise(u, v, variant, 56, 1, 6), soft = MapTileNoise(u, v, variant, 18, 3, 4);
+    Relief relief = {Mix({0.62f, 0.54f, 0.39f}, {0.74f, 0.66f, 0.50f}, 0.5f + 0.7f * (soft - 0.5f)) *
+                         (0.92f + 0.16f * grains),
+                     0.16f * ripple + 0.55f * grains + 1.4f * soft};
+    AddPebbles(&relief, u, v, variant, 17, 0.12f, {0.66f, 0.59f, 0.47f}, 8);
+    return relief;
+}
+
+Relief DirtRelief(f32 u, f32 v, u32 variant) {
+    const f32 soil = MapTileNoise(u, v, variant, 12, 3, 60), clods = MapTileNoise(u, v, variant, 34, 2, 62);
+    Relief relief = {Mix({0.35f, 0.29f, 0.20f}, {0.53f, 0.45f, 0.33f}, soil) * (0.84f + 0.32f * clods),
+                     2 * clods + 1.5f * soil};
+    AddPebbles(&relief, u, v, variant, 28, 0.35f, {0.47f, 0.41f, 0.33f}, 64);
+    AddPebbles(&relief, u, v, variant, 13, 0.3f, {0.48f, 0.43f, 0.35f}, 70);
+    return relief;
+}
+
+Relief RockRelief(f32 u, f32 v, u32 variant) {
+    const f32 bend = 1.6f * MapTileEdgeFade(u, v) * MapTileNoise(u, v, 0, 4, 3, 71),
+              layers = std::cos((v * 8 + bend) * TWO_PI);
+    const f32 cracks = SmoothStep(0.0f, 0.07f, std::fabs(MapTileNoise(u, v, variant, 12, 3, 72) - 0.5f)),
+              facets = MapTileNoise(u, v, variant, 12, 3, 73), grain = MapTileNoise(u, v, variant, 48, 1, 74);
+    return {Mix({0.33f, 0.31f, 0.27f}, {0.49f, 0.46f, 0.39f},
+                Clamp(0.5f + 0.09f * layers + 0.9f * (facets - 0.5f))) *
+                ((0.72f + 0.28f * cracks) * (0.88f + 0.24f * grain)),
+            7 * facets + 1.2f * cracks + 0.5f * layers + grain};
+}
+
+Relief SnowRelief(f32 u, f32 v, u32 variant) {  // bluish in the hollows
+    const f32 drifts = MapTileNoise(u, v, variant, 11, 3, 111),
+              crystals = MapTileNoise(u, v, variant, 52, 1, 112);
+    return {Mix({0.62f, 0.64f, 0.68f}, {0.76f, 0.76f, 0.74f},
+                Clamp(0.5f + 0.9f * (drifts - 0.5f) + 0.25f * (crystals - 0.5f))),
+            1.6f * drifts + 0.35f * crystals};
+}
+
+Relief AshRelief(f32 u, f32 v, u32 variant) {  // soot with pale flakes
+    const f32 soot = MapTileNoise(u, v, variant, 11, 4, 102);
+    Relief relief = {Mix({0.15f, 0.135f, 0.12f}, {0.38f, 0.35f, 0.31f}, soot), 4 * soot};
+    AddPebbles(&relief, u, v, variant, 30, 0.3f, {0.40f, 0.37f, 0.33f}, 101);
+    return relief;
+}
+
+// Patches of both.
+ReliefPainter Blend(const ReliefPainter & first, const ReliefPainter & second, f32 softness, u32 seed) {
+    return [=](f32 u, f32 v, u32 variant) {
+        const Relief a = first(u, v, variant), b = second(u, v, variant);
+        const f32 fraction =
+            SmoothStep(0.49f - softness, 0.49f + softness, MapTileNoise(u, v, variant, 14, 3, seed));
+        return Relief{Mix(a.color, b.color, fraction), Mix(a.height, b.height, fraction)};
+    };
+}
+
 }  // namespace
 
 void WriteGroundTiles() {
-    const auto sand = [](f32 u, f32 v, u32 variant) {
-        const f32 bend = 0.9f * MapTileEdgeFade(u, v) * (MapTileNoise(u, v, variant, 5, 2, 3) - 0.5f),
-                  ripple = std::cos((v * 9 + bend) * TWO_PI);
-        const f32 grains = MapTileNoise(u, v, variant, 56, 1, 6),
-                  soft = MapTileNoise(u, v, variant, 18, 3, 4);
-        Relief relief = {Mix({0.62f, 0.54f, 0.39f}, {0.74f, 0.66f, 0.50f}, 0.5f + 0.7f * (soft - 0.5f)) *
-                             (0.92f + 0.16f * grains),
-                         0.16f * ripple + 0.55f * grains + 1.4f * soft};
-        AddPebbles(&relief, u, v, variant, 17, 0.12f, {0.66f, 0.59f, 0.47f}, 8);
-        return relief;
-    };
-    const auto dirt = [](f32 u, f32 v, u32 variant) {
-        const f32 soil = MapTileNoise(u, v, variant, 12, 3, 60),
-                  clods = MapTileNoise(u, v, variant, 34, 2, 62);
-        Relief relief = {Mix({0.35f, 0.29f, 0.20f}, {0.53f, 0.45f, 0.33f}, soil) * (0.84f + 0.32f * clods),
-                         2 * clods + 1.5f * soil};
-        AddPebbles(&relief, u, v, variant, 28, 0.35f, {0.47f, 0.41f, 0.33f}, 64);
-        AddPebbles(&relief, u, v, variant, 13, 0.3f, {0.48f, 0.43f, 0.35f}, 70);
-        return relief;
-    };
-    const auto rock = [](f32 u, f32 v, u32 variant) {
-        const f32 bend = 1.6f * MapTileEdgeFade(u, v) * MapTileNoise(u, v, 0, 4, 3, 71),
-                  layers = std::cos((v * 8 + bend) * TWO_PI);
-        const f32 cracks = SmoothStep(0.0f, 0.07f, std::fabs(MapTileNoise(u, v, variant, 12, 3, 72) - 0.5f)),
-                  facets = MapTileNoise(u, v, variant, 12, 3, 73),
-                  grain = MapTileNoise(u, v, variant, 48, 1, 74);
-        return Relief{Mix({0.33f, 0.31f, 0.27f}, {0.49f, 0.46f, 0.39f},
-                          Clamp(0.5f + 0.09f * layers + 0.9f * (facets - 0.5f))) *
-                          ((0.72f + 0.28f * cracks) * (0.88f + 0.24f * grain)),
-                      7 * facets + 1.2f * cracks + 0.5f * layers + grain};
-    };
-    const auto snow = [](f32 u, f32 v, u32 variant) {  // bluish in the hollows
-        const f32 drifts = MapTileNoise(u, v, variant, 11, 3, 111),
-                  crystals = MapTileNoise(u, v, variant, 52, 1, 112);
-        return Relief{Mix({0.62f, 0.64f, 0.68f}, {0.76f, 0.76f, 0.74f},
-                          Clamp(0.5f + 0.9f * (drifts - 0.5f) + 0.25f * (crystals - 0.5f))),
-                      1.6f * drifts + 0.35f * crystals};
-    };
-    const auto ash = [](f32 u, f32 v, u32 variant) {  // soot with pale flakes
-        const f32 soot = MapTileNoise(u, v, variant, 11, 4, 102);
-        Relief relief = {Mix({0.15f, 0.135f, 0.12f}, {0.38f, 0.35f, 0.31f}, soot), 4 * soot};
-        AddPebbles(&relief, u, v, variant, 30, 0.3f, {0.40f, 0.37f, 0.33f}, 101);
-        return relief;
-    };
-    const auto grow = [](const Meadow & meadow) {
-        return [=](f32 u, f32 v, u32 variant) {
-            constexpr f32 HEIGHT = 3;  // blades are lit evenly
-            return Relief{GrassColor(meadow, u, v, variant), HEIGHT};
-        };
-    };
-    const auto dryGrass =
-        grow({{0.26f, 0.24f, 0.13f}, {0.28f, 0.28f, 0.13f}, {0.54f, 0.52f, 0.285f}, 0.9f, 81});
-    const auto twigs = grow({{0.24f, 0.20f, 0.13f}, {0.24f, 0.21f, 0.14f}, {0.52f, 0.43f, 0.30f}, 0.9f, 268});
-    const auto heath = [twigs](f32 u, f32 v, u32 variant) {  // with some flowers
-        Relief relief = twigs(u, v, variant);
-        const f32 flowers = 0.8f * SmoothStep(0.34f, 0.62f, MapTileNoise(u, v, variant, 48, 1, 132));
-        const Color purple = Color{1.22f, 0.80f, 1.05f} * (0.5f * (relief.color.r + relief.color.g));
-        relief.color = Mix(relief.color, purple, flowers);
-        return relief;
-    };
-    // patches of both
-    const auto blend = [](const auto & first, const auto & second, f32 softness, u32 seed) {
-        return [=](f32 u, f32 v, u32 variant) {
-            const Relief a = first(u, v, variant), b = second(u, v, variant);
-            const f32 fraction =
-                SmoothStep(0.49f - softness, 0.49f + softness, MapTileNoise(u, v, variant, 14, 3, seed));
-            return Relief{Mix(a.color, b.color, fraction), Mix(a.height, b.height, fraction)};
-        };
-    };
     const auto pave = [](const Paving & paving) {
         return [=](f32 u, f32 v, u32 variant) { return PavingRelief(paving, u, v, variant); };
     };
-    WriteRelief(TILE_SAND, sand);
+    const auto grow = [](const Meadow & meadow) {
+        return [=](f32 u, f32 v, u32 variant) { return GrassRelief(meadow, u, v, variant); };
+    };
+    const auto dryGrass =
+        grow({{0.26f, 0.24f, 0.13f}, {0.28f, 0.28f, 0.13f}, {0.54f, 0.52f, 0.285f}, 0.9f, 81});
+    WriteRelief(TILE_SAND, SandRelief);
     WriteRelief(TILE_PAVING, pave({.columns = 5,
                                    .rows = 7,
                                    .dark = {0.41f, 0.39f, 0.36f},
@@ -287,16 +295,16 @@ void WriteGroundTiles() {
                                       .moss = {0.52f, 0.43f, 0.28f},  // sand
                                       .jointWidth = 1}));
     MapTileWrite(TILE_PLANKS, DeckPlanks);
-    WriteRelief(TILE_DIRT, dirt);
-    WriteRelief(TILE_ROCK, rock);
-    WriteRelief(TILE_SCREE, blend(rock, dryGrass, 0.07f, 121));
+    WriteRelief(TILE_DIRT, DirtRelief);
+    WriteRelief(TILE_ROCK, RockRelief);
+    WriteRelief(TILE_SCREE, Blend(RockRelief, dryGrass, 0.07f, 121));
     WriteRelief(TILE_DRY_GRASS, dryGrass);
-    WriteRelief(TILE_HEATH, heath);
+    WriteRelief(TILE_HEATH, HeathRelief);
     WriteRelief(TILE_MEADOW,
                 grow({{0.23f, 0.25f, 0.11f}, {0.24f, 0.28f, 0.11f}, {0.46f, 0.50f, 0.25f}, 0.95f, 216}));
     WriteRelief(TILE_GRASS,
                 grow({{0.19f, 0.23f, 0.10f}, {0.19f, 0.26f, 0.09f}, {0.40f, 0.47f, 0.21f}, 1, 204}));
-    WriteRelief(TILE_THAW, blend(heath, snow, 0.3f, 141));
-    WriteRelief(TILE_SNOW, snow);
-    WriteRelief(TILE_ASH, ash);
+    WriteRelief(TILE_THAW, Blend(HeathRelief, SnowRelief, 0.3f, 141));
+    WriteRelief(TILE_SNOW, SnowRelief);
+    WriteRelief(TILE_ASH, AshRelief);
 }

@@ -144,71 +144,89 @@ struct HutStyle {
     f32 roofEndY;  // the roof may cover the porch
     Color wood, reeds;
 };
-void WriteHut(const HutStyle & style) {
-    constexpr f32 FLOOR_HEIGHT = DECK_HEIGHT, EAVES_HEIGHT = FLOOR_HEIGHT + 80,
-                  RIDGE_HEIGHT = FLOOR_HEIGHT + 144, HALF_WIDTH = 52, HALF_DEPTH = 60, PORCH_END_Y = 106;
+constexpr f32 HUT_FLOOR_HEIGHT = DECK_HEIGHT, HUT_EAVES_HEIGHT = HUT_FLOOR_HEIGHT + 80,
+              HUT_RIDGE_HEIGHT = HUT_FLOOR_HEIGHT + 144, HUT_HALF_WIDTH = 52, HUT_HALF_DEPTH = 60,
+              HUT_PORCH_END_Y = 106;
+
+SdfModel MakeHut(const HutStyle & style) {
     SdfModel hut;
-    hut.Add(SdfIntersect(SdfRidgeRoof(HALF_WIDTH + 22, style.roofEndY, EAVES_HEIGHT - 16, RIDGE_HEIGHT),
-                         SdfPlane(ZUp(0, -HALF_DEPTH - 18, 0), {0, -1, 0})));
-    hut.Subtract(SdfRidgeRoof(HALF_WIDTH + 12, PORCH_END_Y + 30, EAVES_HEIGHT - 30, RIDGE_HEIGHT - 14));
-    if (style.roofEndY > PORCH_END_Y)
-        hut.Add(SdfBox(ZUp(62, PORCH_END_Y - 6, FLOOR_HEIGHT + 34), {3, 3, 38}, 0.3f));
-    for (const f32 y : {-70.0f, -12.0f, 46.0f, PORCH_END_Y - 6})
-        hut.Add(
-            SdfBox(ZUp(62, y, (FLOOR_HEIGHT - 130) / 2), {3.4f, 3.4f, (FLOOR_HEIGHT + 130) / 2 - 3}, 0.3f));
-    hut.Add(SdfBox(ZUp(0, (PORCH_END_Y - 76) / 2, FLOOR_HEIGHT - 3), {70, (PORCH_END_Y + 76) / 2, 3}, 0.3f));
-    hut.Add(SdfBox(ZUp(0, -8, (FLOOR_HEIGHT + EAVES_HEIGHT) / 2),
-                   {HALF_WIDTH, HALF_DEPTH, (EAVES_HEIGHT - FLOOR_HEIGHT) / 2 + 2}, 0.4f));
-    hut.Subtract(SdfBox(ZUp(0, HALF_DEPTH - 8, FLOOR_HEIGHT + 40), {17, 5, 39}, 0.3f));
-    hut.Add(SdfRidgeRoof(HALF_WIDTH, HALF_DEPTH - 6, EAVES_HEIGHT - 2, RIDGE_HEIGHT - 12));
-    const Painter paint = [=](const SurfacePoint & point) {
-        const f32 height = -point.position.z, across = std::fabs(point.position.x);
-        if (height > EAVES_HEIGHT - 18 && point.position.y < style.roofEndY - 4 &&
-            across * 64 / 74 + height > RIDGE_HEIGHT - 16 - (height > RIDGE_HEIGHT - 14 ? 40 : 0) &&
-            std::fabs(point.normal.y) < 0.8f) {  // layers of reeds
-            const f32 layer = std::fmod(height * 1.1f + 2 * Noise(point.position * 0.2f), 11.0f);
-            return LayerColors{WoodColor(point, style.reeds, {0.7f, 0, 0.7f}) *
-                               (0.62f + 0.4f * SmoothStep(0, 5, layer))};
-        }
-        if (point.position.y > HALF_DEPTH - 15 && point.position.y < HALF_DEPTH - 9 && across < 17.5f &&
-            height > FLOOR_HEIGHT &&
-            height < FLOOR_HEIGHT + 79) {  // a mat of reeds hangs in the dark doorway
-            const f32 reed = std::fabs(std::remainder(height, 4.0f)) / 2, cord = SmoothBand(across, 9, 10.2f),
-                      mat = SmoothStep(11, 12, height - FLOOR_HEIGHT);
-            const Color reeds = WoodColor(point, Color{0.50f, 0.42f, 0.24f} * Mix(1, 0.6f, cord), VEC_RIGHT);
-            return LayerColors{Mix({0.07f, 0.055f, 0.045f}, reeds * (1 - 0.5f * reed * reed), mat)};
-        }
-        const f32 plank = std::fabs(std::remainder(
-            point.normal.x * point.normal.x > 0.5f ? point.position.y : point.position.x, 9.0f));
-        return LayerColors{
-            WoodColor(point, style.wood * (height < FLOOR_HEIGHT - 7 ? 0.75f : 1.05f), VEC_UP) *
-            (height > FLOOR_HEIGHT - 1 && height < RIDGE_HEIGHT
-                 ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank)
-                 : 1.0f)};
-    };
-    // Railings on both sides of the entrance, and a ladder to the boats.
+    hut.Add(SdfIntersect(
+        SdfRidgeRoof(HUT_HALF_WIDTH + 22, style.roofEndY, HUT_EAVES_HEIGHT - 16, HUT_RIDGE_HEIGHT),
+        SdfPlane(ZUp(0, -HUT_HALF_DEPTH - 18, 0), {0, -1, 0})));
+    hut.Subtract(SdfRidgeRoof(HUT_HALF_WIDTH + 12, HUT_PORCH_END_Y + 30, HUT_EAVES_HEIGHT - 30,
+                              HUT_RIDGE_HEIGHT - 14));
+    if (style.roofEndY > HUT_PORCH_END_Y)
+        hut.Add(SdfBox(ZUp(62, HUT_PORCH_END_Y - 6, HUT_FLOOR_HEIGHT + 34), {3, 3, 38}, 0.3f));
+    for (const f32 y : {-70.0f, -12.0f, 46.0f, HUT_PORCH_END_Y - 6})
+        hut.Add(SdfBox(ZUp(62, y, (HUT_FLOOR_HEIGHT - 130) / 2),
+                       {3.4f, 3.4f, (HUT_FLOOR_HEIGHT + 130) / 2 - 3}, 0.3f));
+    hut.Add(SdfBox(ZUp(0, (HUT_PORCH_END_Y - 76) / 2, HUT_FLOOR_HEIGHT - 3),
+                   {70, (HUT_PORCH_END_Y + 76) / 2, 3}, 0.3f));
+    hut.Add(SdfBox(ZUp(0, -8, (HUT_FLOOR_HEIGHT + HUT_EAVES_HEIGHT) / 2),
+                   {HUT_HALF_WIDTH, HUT_HALF_DEPTH, (HUT_EAVES_HEIGHT - HUT_FLOOR_HEIGHT) / 2 + 2}, 0.4f));
+    hut.Subtract(SdfBox(ZUp(0, HUT_HALF_DEPTH - 8, HUT_FLOOR_HEIGHT + 40), {17, 5, 39}, 0.3f));
+    hut.Add(SdfRidgeRoof(HUT_HALF_WIDTH, HUT_HALF_DEPTH - 6, HUT_EAVES_HEIGHT - 2, HUT_RIDGE_HEIGHT - 12));
+    return hut;
+}
+
+Color HutColor(const HutStyle & style, const SurfacePoint & point) {
+    const f32 height = -point.position.z, across = std::fabs(point.position.x);
+    if (height > HUT_EAVES_HEIGHT - 18 && point.position.y < style.roofEndY - 4 &&
+        across * 64 / 74 + height > HUT_RIDGE_HEIGHT - 16 - (height > HUT_RIDGE_HEIGHT - 14 ? 40 : 0) &&
+        std::fabs(point.normal.y) < 0.8f) {  // layers of reeds
+        const f32 layer = std::fmod(height * 1.1f + 2 * Noise(point.position * 0.2f), 11.0f);
+        return WoodColor(point, style.reeds, {0.7f, 0, 0.7f}) * (0.62f + 0.4f * SmoothStep(0, 5, layer));
+    }
+    if (point.position.y > HUT_HALF_DEPTH - 15 && point.position.y < HUT_HALF_DEPTH - 9 && across < 17.5f &&
+        height > HUT_FLOOR_HEIGHT &&
+        height < HUT_FLOOR_HEIGHT + 79) {  // a mat of reeds hangs in the dark doorway
+        const f32 reed = std::fabs(std::remainder(height, 4.0f)) / 2, cord = SmoothBand(across, 9, 10.2f),
+                  mat = SmoothStep(11, 12, height - HUT_FLOOR_HEIGHT);
+        const Color reeds = WoodColor(point, Color{0.50f, 0.42f, 0.24f} * Mix(1, 0.6f, cord), VEC_RIGHT);
+        return Mix({0.07f, 0.055f, 0.045f}, reeds * (1 - 0.5f * reed * reed), mat);
+    }
+    const f32 plank = std::fabs(
+        std::remainder(point.normal.x * point.normal.x > 0.5f ? point.position.y : point.position.x, 9.0f));
+    return WoodColor(point, style.wood * (height < HUT_FLOOR_HEIGHT - 7 ? 0.75f : 1.05f), VEC_UP) *
+           (height > HUT_FLOOR_HEIGHT - 1 && height < HUT_RIDGE_HEIGHT
+                ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank)
+                : 1.0f);
+}
+
+// Railings on both sides of the entrance, and a ladder to the boats.
+Mesh MakeHutRails() {
     SdfModel rails;
     for (const f32 side : {1.0f, -1.0f}) {
         for (const f32 x : {24.0f, 64.0f})
-            rails.Add(SdfBox(ZUp(side * x, PORCH_END_Y - 5, FLOOR_HEIGHT + 12), {2, 2, 13}, 0.2f));
+            rails.Add(SdfBox(ZUp(side * x, HUT_PORCH_END_Y - 5, HUT_FLOOR_HEIGHT + 12), {2, 2, 13}, 0.2f));
         for (const f32 height : {12.0f, 23.0f})
-            rails.Add(SdfBox(ZUp(side * 44, PORCH_END_Y - 5, FLOOR_HEIGHT + height), {23, 1.5f, 1.8f}, 0.2f));
+            rails.Add(SdfBox(ZUp(side * 44, HUT_PORCH_END_Y - 5, HUT_FLOOR_HEIGHT + height), {23, 1.5f, 1.8f},
+                             0.2f));
     }
     constexpr f32 LEAN = 0.16f, LADDER_X = 74;  // the ladder's foot is further out
     for (const f32 y : {72.0f, 92.0f})
-        rails.Add(SdfBox(ZUp(LADDER_X + 6, y, FLOOR_HEIGHT - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
+        rails.Add(SdfBox(ZUp(LADDER_X + 6, y, HUT_FLOOR_HEIGHT - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
     for (f32 height = -56; height < 12; height += 13)
-        rails.Add(SdfBox(ZUp(LADDER_X + 6 - (height + 32) * LEAN, 82, FLOOR_HEIGHT + height),
+        rails.Add(SdfBox(ZUp(LADDER_X + 6 - (height + 32) * LEAN, 82, HUT_FLOOR_HEIGHT + height),
                          {1.5f, 11, 1.5f}, 0.2f));
+    const Painter paint = [](const SurfacePoint & point) {
+        return LayerColors{
+            WoodColor(point, WOOD * 1.1f, -point.position.z > HUT_FLOOR_HEIGHT + 9 ? VEC_RIGHT : VEC_UP)};
+    };
+    return MeshMakeRigid(rails, {{-70, 68, -HUT_FLOOR_HEIGHT - 30}, {94, HUT_PORCH_END_Y + 2, 46}},
+                         {.cellSize = 1.3f, .maxTriangles = 330, .painter = paint});
+}
+
+TrimMesh MakeHutTrims() {
     TrimMesh trims;
     const auto addPanel = [&](const Coord3f & centre, const Coord3f & outwards, f32 halfWidth, f32 halfHeight,
                               TrimPart part) {
         const Coord3f right = Coord3f{-outwards.y, outwards.x, 0} * halfWidth, up = VEC_UP * halfHeight;
         trims.AddPanel(centre - right + up, centre + right + up, centre - right - up, part);
     };
-    constexpr f32 WINDOW_HEIGHT = FLOOR_HEIGHT + 46;
+    constexpr f32 WINDOW_HEIGHT = HUT_FLOOR_HEIGHT + 46;
     for (const f32 side : {1.0f, -1.0f}) {
-        const Coord3f outwards = VEC_RIGHT * side, wall = VEC_RIGHT * (side * HALF_WIDTH);
+        const Coord3f outwards = VEC_RIGHT * side, wall = VEC_RIGHT * (side * HUT_HALF_WIDTH);
         for (const f32 y : {-36.0f, 16.0f}) {
             const Coord3f centre = wall + ZUp(0, y, WINDOW_HEIGHT);
             addPanel(centre + outwards * 0.6f, outwards, 10, 11.5f,
@@ -216,10 +234,16 @@ void WriteHut(const HutStyle & style) {
             trims.AddBox(centre + ZUp(side * 2, 0, -13), outwards, 13, 1.4f, 2, TRIM_WOOD_DARK);
         }
     }
-    addPanel(ZUp(-38, HALF_DEPTH - 7, FLOOR_HEIGHT + 12), VEC_FRONT, 12, 12, TRIM_POTS);
+    addPanel(ZUp(-38, HUT_HALF_DEPTH - 7, HUT_FLOOR_HEIGHT + 12), VEC_FRONT, 12, 12, TRIM_POTS);
+    return trims;
+}
+
+void WriteHut(const HutStyle & style) {
     ModelFile model(style.file);
-    trims.AddTo(&model);
-    model.AddTexturedMesh(MeshMakeRigid(hut, {{-2, -82, -RIDGE_HEIGHT - 4}, {80, PORCH_END_Y + 4, 134}},
+    MakeHutTrims().AddTo(&model);
+    const Painter paint = [&](const SurfacePoint & point) { return LayerColors{HutColor(style, point)}; };
+    model.AddTexturedMesh(MeshMakeRigid(MakeHut(style),
+                                        {{-2, -82, -HUT_RIDGE_HEIGHT - 4}, {80, HUT_PORCH_END_Y + 4, 134}},
                                         {.cellSize = 2.2f,
                                          .maxTriangles = 230,
                                          .width = 512,
@@ -227,21 +251,11 @@ void WriteHut(const HutStyle & style) {
                                          .isMirrored = true,
                                          .painter = paint}),
                           FINISH_PLAIN);
-    model.AddTexturedMesh(
-        MeshMakeRigid(rails, {{-70, 68, -FLOOR_HEIGHT - 30}, {94, PORCH_END_Y + 2, 46}},
-                      {.cellSize = 1.3f,
-                       .maxTriangles = 330,
-                       .painter =
-                           [](const SurfacePoint & point) {
-                               return LayerColors{
-                                   WoodColor(point, WOOD * 1.1f,
-                                             -point.position.z > FLOOR_HEIGHT + 9 ? VEC_RIGHT : VEC_UP)};
-                           }}),
-        FINISH_PLAIN);
+    model.AddTexturedMesh(MakeHutRails(), FINISH_PLAIN);
     model.AddObstacle({{-84, -88}, {84, -88}, {84, 108}, {-84, 108}});
     model.file.radii.Add({.key = 0, .radius = 130});
-    model.AddSilhouette(80, RIDGE_HEIGHT);
-    model.AddCollisionBox(ZUp(0, -8, FLOOR_HEIGHT + 63), {72, 70, 71});
+    model.AddSilhouette(80, HUT_RIDGE_HEIGHT);
+    model.AddCollisionBox(ZUp(0, -8, HUT_FLOOR_HEIGHT + 63), {72, 70, 71});
     model.Write();
 }
 
