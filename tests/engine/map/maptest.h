@@ -6,8 +6,6 @@
 
 class MapTest : public TerrainTest {
 protected:
-    static constexpr u32 MAP_FILE = 4711;
-
     void TearDown() override {
         if (MapIsCreated()) MapDestroy();
         ModelShutdown();
@@ -16,11 +14,13 @@ protected:
     void LoadMap(MapMaker * maker) {
         AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
         maker->tiles = {500, 501, 502, 503};
-        const std::u16string path = ModelFiles::ToPath(MAP_FILE);
+        static u32 s_fileId = 4711;  // new for each map, because converted maps are stored
+        ++s_fileId;
+        const std::u16string path = ModelFiles::ToPath(s_fileId);
         const std::vector<u8> file = maker->Make(path.c_str());
         TArray<u8> bytes;
         bytes.AddArray(file.data(), static_cast<u32>(file.size()));
-        ModelFiles::Write(MAP_FILE, bytes);
+        ModelFiles::Write(s_fileId, bytes);
         ASSERT_TRUE(MapCreate(path.c_str()));
     }
     template <class F>

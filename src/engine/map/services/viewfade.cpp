@@ -70,16 +70,17 @@ static bool IsCutOpen(const ViewLine & view, const ViewOccluder & occluder, cons
     return IsInside(view, count, models);
 }
 
-// An object blocks the view if it hides two of these points on the character's body. Testing only one would also
-// react to twigs, or miss a character seen through a gap. A trunk that hides one side hides a shoulder and a hip.
+// An object blocks the view if it hides the character's head, which the camera targets, or two other points of the
+// body. Testing only one of those would also react to twigs. A trunk that hides one side hides a shoulder and a hip.
 static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position,
                       f32 scale, u32 count, const HGrModel * models) {
-    constexpr u32 MIN_HIDDEN_POINTS = 2;
+    constexpr u32 MIN_HIDDEN_WEIGHT = 2;
     static constexpr struct {
-        f32 offsetX;
+        f32 offsetX;  // from the chest
         f32 offsetZ;
-    } BODY_POINTS[] = {{0, 0},    {0, -25}, {-10, -12},
-                       {10, -12}, {-8, 20}, {8, 20}};  // chest, head, shoulders, hips
+        u32 weight;
+    } BODY_POINTS[] = {{0, -25, 2},  {0, 0, 1},   {-10, -12, 1},
+                       {10, -12, 1}, {-8, 20, 1}, {8, 20, 1}};  // head, chest, shoulders, hips
     const Circle2f circle = {{position.x, position.y}, occluder.bounds.radius * scale};
     f32 enter, leave;
     if (!(view.length > 0) || !MathSegmentCircle(circle, {view.eye.x, view.eye.y},
@@ -89,12 +90,12 @@ static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, cons
     const Coord2f sideDirection = horizontalLength > 0 ? Coord2f{view.toTarget.y / horizontalLength,
                                                                  -view.toTarget.x / horizontalLength}
                                                        : Coord2f{1, 0};
-    u32 hiddenPoints = 0;
+    u32 hiddenWeight = 0;
     for (const auto & point : BODY_POINTS) {
         const Coord3f toTarget = view.toTarget + Coord3f{sideDirection.x * point.offsetX,
                                                          sideDirection.y * point.offsetX, point.offsetZ};
-        hiddenPoints += HitsRay(view.eye, toTarget, count, models);
-        if (hiddenPoints == MIN_HIDDEN_POINTS) return true;
+        if (HitsRay(view.eye, toTarget, count, models)) hiddenWeight += point.weight;
+        if (hiddenWeight >= MIN_HIDDEN_WEIGHT) return true;
     }
     return false;
 }

@@ -84,9 +84,9 @@ TEST_F(PropViewTest, PropsFadeOnlyIfTheyHideMostOfThePlayer) {
     EXPECT_LT(Red(CaptureView({0, -500, -250}, {0, 400, -250}, 1.5f)), 90u);
 }
 
-TEST_F(PropViewTest, BannersAndTrunksBesideThePlayerFadeToo) {
-    constexpr u32 BANNER = 0, TRUNK = 1;
-    Figure figures[] = {MakeTower(300), MakeTower(300)};
+TEST_F(PropViewTest, BannersArchesAndTrunksBesideThePlayerFadeToo) {
+    constexpr u32 BANNER = 0, TRUNK = 1, ARCH = 2;
+    Figure figures[] = {MakeTower(300), MakeTower(300), MakeTower(300)};
     for (Figure & figure : figures) {
         figure.file.meshes.Clear();
         figure.file.groups.Clear();
@@ -94,15 +94,17 @@ TEST_F(PropViewTest, BannersAndTrunksBesideThePlayerFadeToo) {
         figure.file.indices.Clear();
     }
     AddCape(&figures[BANNER], 0, 0);
-    figures[BANNER].Box({-60, -2, -70}, {-56, 2, 0}, 0, 0, 0);  // its pole, beside the view
-    figures[TRUNK].Box({-2, -10, -300}, {40, 10, 0}, 0, 0, 0);  // beside the middle of the player's body
+    figures[BANNER].Box({-60, -2, -70}, {-56, 2, 0}, 0, 0, 0);    // its pole, beside the view
+    figures[TRUNK].Box({-2, -10, -300}, {40, 10, 0}, 0, 0, 0);    // beside the middle of the player's body
+    figures[ARCH].Box({-60, -10, -300}, {60, 10, -42}, 0, 0, 0);  // hides only the head
     ModelFiles::Write(FILE_LATE, figures[BANNER].Bytes());
     ModelFiles::Write(FILE_FIR, figures[TRUNK].Bytes());
+    ModelFiles::Write(FILE_WAVER, figures[ARCH].Bytes());
     const struct {
         const char * name;
         u16 file;
         f32 x;
-    } CASES[] = {{"banner", 1, 0}, {"trunk", 2, -42}};
+    } CASES[] = {{"banner", 1, 0}, {"trunk", 2, -42}, {"arch", 3, 0}};
     for (const auto & each : CASES) {
         SCOPED_TRACE(each.name);
         PropMaker maker;
