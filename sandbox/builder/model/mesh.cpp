@@ -62,6 +62,9 @@ static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const M
                 axis[i] = majorityAxis;
         }
 
+    const auto isSeam = [&](u32 i, u32 other) {
+        return !isSliver[i] && !isSliver[other] && MathDot3(normals[i], normals[other]) < params.seamCosine;
+    };
     std::vector<Chart> charts;
     std::vector<bool> isAssigned(triangles.size());
     for (u32 first = 0; first < triangles.size(); ++first) {
@@ -74,7 +77,7 @@ static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const M
             pending.pop_back();
             chart.triangles.push_back(i);
             for (const u32 other : findNeighbours(i))
-                if (!isAssigned[other] && axis[other] == axis[first])
+                if (!isAssigned[other] && axis[other] == axis[first] && !isSeam(i, other))
                     isAssigned[other] = true, pending.push_back(other);
         }
         // Projects the chart along its axis, and rotates it to use the smallest rectangle.

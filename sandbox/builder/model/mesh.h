@@ -40,7 +40,10 @@ struct MeshParams {
     u32 height = 256;
     f32 normalStep = 0.25f;   // distance of the samples that the normal is computed from, in units
     f32 creaseCosine = 0.5f;  // edges with a smaller cosine are sharp
-    f32 occlusionRange = 2;   // distance in which surfaces cast shadows, in units
+    // Edges with a smaller cosine separate the pieces of the texture. Without them, a steep roof and the wall behind it
+    // share texels.
+    f32 seamCosine = -1;
+    f32 occlusionRange = 2;  // distance in which surfaces cast shadows, in units
     Painter painter;
     // relative resolution of the texture at a position; null: 1
     std::function<f32(const Coord3f &)> texelDensity;

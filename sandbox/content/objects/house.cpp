@@ -684,7 +684,7 @@ Mesh House::MakeSolidMesh() const {
     params.model = &m_solid, params.width = params.height = 1024;
     params.painter = PaintInSeason(
         m_style.season, [this](const SurfacePoint & point) { return LayerColors{ColorAt(point)}; });
-    params.isMirrored = false, params.creaseCosine = 0.95f;  // all faces are flat
+    params.isMirrored = false, params.creaseCosine = params.seamCosine = 0.95f;  // all faces are flat
     params.normalStep = 1, params.occlusionRange = 17;
     return MeshMake(triangles, params);
 }
