@@ -98,18 +98,24 @@ void WriteWall(u32 fileId, const Color & stone, MasonryShape shape, Season seaso
     for (i32 i = -2; i <= 2; ++i)
         wall.Add(SdfBox(ZUp(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
     CutToLength(&wall, WALL_HALF_LENGTH);
+    const Painter paintStone = [=](const SurfacePoint & point) {
+        return LayerColors{shape == RUBBLE_MASONRY
+                               ? RubbleWallColor(point, stone)
+                               : FortificationColor(point, stone, WALL_COURSE_HEIGHT, 0, 82)};
+    };
+    // Snow lies only on top. On the plinth it would look like a pipe, and at the ends like a gap.
+    const Painter paintTop = PaintInSeason(season, paintStone);
+    const auto paint = [&](const SurfacePoint & point) {
+        constexpr f32 SNOW_HEIGHT = 89;
+        return -point.position.z > SNOW_HEIGHT ? paintTop(point) : paintStone(point);
+    };
     Mesh mesh = MeshMakeRigid(wall, {{-2, -17, -108}, {98, 17, 11}},
                               {.cellSize = 2.8f,
                                .maxTriangles = 130,
                                .width = 512,
                                .height = 512,
                                .isMirrored = true,
-                               .painter = PaintInSeason(season, [=](const SurfacePoint & point) {
-                                   return LayerColors{
-                                       shape == RUBBLE_MASONRY
-                                           ? RubbleWallColor(point, stone)
-                                           : FortificationColor(point, stone, WALL_COURSE_HEIGHT, 0, 82)};
-                               })});
+                               .painter = paint});
     // Adjacent segments continue the wall, so the normals at both ends must match.
     for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(fileId);
