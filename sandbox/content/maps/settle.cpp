@@ -8,11 +8,12 @@ static f32 HashFractionAt(const Coord2f & position, u32 seed) {  // 0 to 1, depe
 }
 
 // Sizes of the shadow boxes. Thin posts get the smallest width that a shadow can have.
-static const struct {
+struct ShadowBox {
     u32 file;
     Coord2f halfSize;
     f32 height;
-} SHADOW_BOXES[] = {
+};
+static const ShadowBox SHADOW_BOXES[] = {
     {PROP_HOUSE, {84, 60}, 188},         {PROP_HOUSE_OCHRE, {72, 60}, 200},
     {PROP_HOUSE_GREY, {84, 60}, 240},    {PROP_TOWER, {46, 46}, 205},
     {PROP_WALL, {96, 14}, 92},           {PROP_STALL, {54, 34}, 84},
@@ -50,14 +51,15 @@ u32 PropPlacer::AddProp(u32 fileId, const Coord2f & position, f32 degrees, f32 s
     const u32 prop = m_map->AddProp(fileId, position, degrees, scale, heightOffset);
     constexpr f32 MIN_BOULDER_SCALE = 0.85f;  // smaller rocks can be among reeds
     if (fileId == PROP_ROCK && scale >= MIN_BOULDER_SCALE) ClearGround(position);
-    if (std::ranges::find(PROP_TENTS, fileId) != std::end(PROP_TENTS))  // larger than a tile
+    const auto box = std::ranges::find(SHADOW_BOXES, fileId, &ShadowBox::file);
+    if (box == std::end(SHADOW_BOXES)) return prop;
+    m_map->AddShadow(position, {box->halfSize.x * scale, box->halfSize.y * scale}, degrees,
+                     box->height * scale + heightOffset);
+    constexpr f32 MIN_HALF_SIZE = 46;  // of props that cover a tile, such as houses and tents
+    if (std::min(box->halfSize.x, box->halfSize.y) >= MIN_HALF_SIZE)
         for (const f32 x : {-MAP_TILE_SIZE / 2, MAP_TILE_SIZE / 2})
             for (const f32 y : {-MAP_TILE_SIZE / 2, MAP_TILE_SIZE / 2})
                 ClearGround({position.x + x, position.y + y});
-    for (const auto & box : SHADOW_BOXES)
-        if (box.file == fileId)
-            m_map->AddShadow(position, {box.halfSize.x * scale, box.halfSize.y * scale}, degrees,
-                             box.height * scale + heightOffset);
     return prop;
 }
 

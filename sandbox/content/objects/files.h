@@ -98,7 +98,6 @@ enum PropFile : u32 {  // fronts face +y
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};
 constexpr PropFile PROP_HUTS[] = {PROP_HUT, PROP_HUT_PORCH};
-constexpr PropFile PROP_TENTS[] = {PROP_TENT, PROP_TENT_RED, PROP_PAVILION};
 constexpr PropFile PROP_STALLS[] = {PROP_STALL, PROP_STALL_CLOTH, PROP_STALL_IRON, PROP_STALL_SCROLLS};
 constexpr f32 STORED_UNIT_SCALE = 0.996124f;  // map files round a prop's scale of 1 to this value
 constexpr f32 WALL_COURSE_HEIGHT = 8.8f;      // height of a row of stones in PROP_WALL
