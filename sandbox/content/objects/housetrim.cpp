@@ -410,10 +410,10 @@ void TrimMesh::AddPanel(const Coord3f & topLeft, const Coord3f & topRight, const
     Mesh & mesh = isOpaque ? m_opaqueMesh : m_transparentMesh;
     m_hasLight = m_hasLight || part == TRIM_WINDOW_LIT;
     const u32 first = static_cast<u32>(mesh.vertices.size());
-    // Plain materials are not stretched.
-    const bool isPlain = part >= TRIM_WOOD_DARK;
+    // Railings and plain materials keep their scale.
+    const bool keepsScale = part == TRIM_RAIL_IRON || part == TRIM_RAIL_WOOD || part >= TRIM_WOOD_DARK;
     const f32 usedWidth =
-        isPlain ? std::min(1.0f, Length(right) * TEXELS_PER_UNIT / static_cast<f32>(source.width)) : 1;
+        keepsScale ? std::min(1.0f, Length(right) * TEXELS_PER_UNIT / static_cast<f32>(source.width)) : 1;
     for (u32 i = 0; i < 4; ++i) {
         const f32 u = static_cast<f32>(i % 2), v = static_cast<f32>(i / 2);
         const auto toTexture = [=](f32 from, f32 size, f32 fraction) {
