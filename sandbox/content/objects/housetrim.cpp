@@ -402,7 +402,7 @@ void WriteTrimTextures() {
 
 void TrimMesh::AddPanel(const Coord3f & topLeft, const Coord3f & topRight, const Coord3f & bottomLeft,
                         TrimPart part) {
-    constexpr f32 BORDER = 0.5f;  // texels; keeps out the adjacent part
+    constexpr f32 BORDER = 2;  // texels; keeps out the adjacent part, also on the next mipmap levels
     const Part & source = PARTS[part];
     const Coord3f right = topRight - topLeft, down = bottomLeft - topLeft;
     const bool isOpaque = part <= TRIM_BALCONY_DOOR ||
