@@ -462,10 +462,14 @@ void House::AddPanel(const HousePanel & panel) {
     switch (panel.part) {
     case TRIM_IVY:
     case TRIM_BLOSSOMS:
-    case TRIM_CREEPER:  // two layers
-        add(-halfWidth, panel.width, 0, panel.height, 1.2f, 1.2f);
-        add(-halfWidth * 0.8f, panel.width * 0.9f, panel.height * 0.12f, panel.height * 0.8f, 3.6f, 2.4f);
+    case TRIM_CREEPER: {
+        // Two layers. Upper panels cover the ends of lower ones.
+        const f32 offset = 1.2f + 0.02f * panel.bottom;
+        add(-halfWidth, panel.width, 0, panel.height, offset, offset);
+        add(-halfWidth * 0.8f, panel.width * 0.9f, panel.height * 0.12f, panel.height * 0.8f, offset + 2.4f,
+            offset + 1.2f);
         break;
+    }
     case TRIM_AWNING_RED:
     case TRIM_AWNING_BLUE: {  // slopes away from the wall
         constexpr f32 DEPTH = 24;

@@ -35,7 +35,7 @@ const std::vector<HouseStyle> SOUTHERN_HOUSES = {
      .isSouthern = true,
      .chimneys = {{-40, -20, 190}},
      .balconies = {{2, 58, BALCONY, 18, TRIM_RAIL_IRON}},
-     .panels = {{TRIM_BLOSSOMS, HOUSE_FRONT, -60, 10, 27, 92}, {TRIM_POTS, HOUSE_FRONT, -34, -3, 44, 25}}},
+     .panels = {{TRIM_CREEPER, HOUSE_FRONT, -62, 0, 23, 98}, {TRIM_POTS, HOUSE_FRONT, -34, -3, 44, 25}}},
     {.file = PROP_HOUSE_WHITE,
      .plaster = CHALK,
      .roof = CLAY_TILES,
@@ -100,7 +100,7 @@ const std::vector<HouseStyle> SOUTHERN_HOUSES = {
      .stairs = {{42, 72, 50, -52, 93}},
      .panels = {{TRIM_AWNING_RED, HOUSE_FRONT, -20, AWNING, 50, 13},
                 {TRIM_IVY, HOUSE_LEFT, 16, 0, 60, 72},
-                {TRIM_IVY, HOUSE_LEFT, 24, 56, 46, 56}}},
+                {TRIM_IVY, HOUSE_LEFT, 24, 48, 50, 64}}},
     {.file = PROP_HOUSE_GABLE,
      .plaster = CREAM,
      .roof = CLAY_TILES,
@@ -186,7 +186,7 @@ const std::vector<HouseStyle> SOUTHERN_HOUSES = {
      .stone = SUNLIT_STONE,
      .isSouthern = true,
      .chimneys = {{-60, -10, 146}},
-     .panels = {{TRIM_BLOSSOMS, HOUSE_FRONT, -60, 6, 32, 84}}}};
+     .panels = {{TRIM_BLOSSOMS, HOUSE_FRONT, -57, 0, 42, 60}}}};
 
 const std::vector<HouseStyle> NORTHERN_HOUSES = {
     {.file = PROP_HOUSE,
@@ -288,8 +288,8 @@ const std::vector<HouseStyle> NORTHERN_HOUSES = {
      .chimneys = {{54, -16, 176}},
      .balconies = {{-70, 18, BALCONY, 18, TRIM_RAIL_WOOD}},
      .panels = {{TRIM_IVY, HOUSE_BACK, 4, 0, 56, 72},
-                {TRIM_IVY, HOUSE_BACK, 8, 58, 40, 46},
-                {TRIM_IVY, HOUSE_RIGHT, 26, 0, 30, 84}}},
+                {TRIM_IVY, HOUSE_BACK, 8, 50, 44, 54},
+                {TRIM_CREEPER, HOUSE_RIGHT, 31, 0, 20, 84}}},
     {.file = PROP_HOUSE_WING,
      .plaster = {0.86f, 0.73f, 0.57f},
      .roof = {0.44f, 0.25f, 0.17f},
@@ -348,7 +348,7 @@ const std::vector<HouseStyle> NORTHERN_HOUSES = {
                  {HOUSE_LEFT, GROUND_WINDOW, {0}},
                  {HOUSE_BACK, GROUND_WINDOW, {-10}}},
      .chimneys = {{60, -8, 150}},
-     .panels = {{TRIM_IVY, HOUSE_BACK, 20, 0, 44, 88}, {TRIM_CREEPER, HOUSE_LEFT, 30, 0, 20, 78}}},
+     .panels = {{TRIM_IVY, HOUSE_BACK, 19, 0, 46, 60}, {TRIM_CREEPER, HOUSE_LEFT, 30, 0, 20, 78}}},
     {.file = PROP_HOUSE_COTTAGE,
      .plaster = {0.90f, 0.88f, 0.80f},
      .roof = {0.54f, 0.45f, 0.28f},

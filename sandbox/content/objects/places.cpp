@@ -234,7 +234,7 @@ TrimMesh MakeHutTrims() {
             trims.AddBox(centre + ZUp(side * 2, 0, -13), outwards, 13, 1.4f, 2, TRIM_WOOD_DARK);
         }
     }
-    addPanel(ZUp(-38, HUT_HALF_DEPTH - 7, HUT_FLOOR_HEIGHT + 12), VEC_FRONT, 12, 12, TRIM_POTS);
+    addPanel(ZUp(-35, HUT_HALF_DEPTH - 7, HUT_FLOOR_HEIGHT + 9), VEC_FRONT, 16, 9, TRIM_POTS);
     return trims;
 }
 
