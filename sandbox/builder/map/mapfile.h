@@ -185,6 +185,8 @@ private:
 // Distance from a point to a path.
 f32 DistanceToPath(const Coord2f & position, const std::vector<Coord2f> & path);
 
+constexpr f32 MAP_TILE_TEXELS = 111;  // across a tile in its texture
+
 // Writes the texture of a type of ground, which repeats every 96 units. u, v: 0 to 1. variant: 0 to 3, with equal
 // edges. Details larger than a tenth of the texture make the repetition visible at a distance.
 void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 variant)> & painter,

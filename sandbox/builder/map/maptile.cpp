@@ -52,14 +52,14 @@ void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 varian
     constexpr Coord2u DIMS = {256, 256};
     constexpr u32 ALL_LEVELS = 0, LEVELS = 9, HALF = 128;
     // The terrain shows a variant from the centre of its first texel inside of the border to that of the last one.
-    constexpr f32 BORDER = 8.5f, VARIANT_SIDE = 111;
+    constexpr f32 BORDER = 8.5f;
     ImgBits pixels = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, ALL_LEVELS);
     ImgBits blocks = GrImageAlloc(GR_FORMAT_DXT3, DIMS, ALL_LEVELS);
     for (u32 y = 0; y < DIMS.y; ++y)
         for (u32 x = 0; x < DIMS.x; ++x) {
             const u32 variant = x / HALF + y / HALF * 2;
             const auto toTilePosition = [](u32 texel) {
-                return (static_cast<f32>(texel % HALF) + 0.5f - BORDER) / VARIANT_SIDE;
+                return (static_cast<f32>(texel % HALF) + 0.5f - BORDER) / MAP_TILE_TEXELS;
             };
             const f32 u = toTilePosition(x), v = toTilePosition(y);
             const Color color = painter(u - std::floor(u), v - std::floor(v), variant);

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr f32 TEXEL = MAP_TILE_SIZE / 111, TWO_PI = 6.2831853f;
+constexpr f32 TWO_PI = 6.2831853f;
 
 struct Relief {
     Color color;
@@ -18,7 +18,7 @@ using ReliefPainter = std::function<Relief(f32 u, f32 v, u32 variant)>;
 // Writes a texture with the light of a sun in the north-west.
 void WriteRelief(u32 fileId, const ReliefPainter & paint) {
     MapTileWrite(fileId, [=](f32 u, f32 v, u32 variant) {
-        constexpr f32 STEP = 0.5f * TEXEL / MAP_TILE_SIZE, CONTRAST = 0.38f;
+        constexpr f32 STEP = 0.5f / MAP_TILE_TEXELS, CONTRAST = 0.38f;
         const auto heightAt = [&](f32 x, f32 y) {
             return paint(x - std::floor(x), y - std::floor(y), variant).height;
         };

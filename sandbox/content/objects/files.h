@@ -7,7 +7,7 @@ enum PropFile : u32 {  // fronts face +y
     PROP_PINE = 3100010,
     PROP_BUSH = 3100020,
     PROP_ROCK = 3100030,
-    PROP_HOUSE = 3100040,  // 168 wide, 120 deep, with the door in front; other houses have the same size
+    PROP_HOUSE = 3100040,  // 168 wide, 120 deep, with the door in front; other houses have the same obstacle
     PROP_TOWER = 3100050,
     PROP_WALL = 3100060,   // 192 long, along x
     PROP_FENCE = 3100070,  // 96 long
@@ -40,7 +40,7 @@ enum PropFile : u32 {  // fronts face +y
     PROP_STALL_IRON = 3100330,
     PROP_STALL_SCROLLS = 3100340,  // sells scrolls
     PROP_HOUSE_LOW = 3100350,      // of stone, with a thatched roof
-    PROP_HOUSE_BOARDS = 3100360,   // with an additional floor
+    PROP_HOUSE_BOARDS = 3100360,   // of boards, with a balcony
     PROP_QUAY = 3100370,           // a wall below ground level, 192 long, along x; its front retains the land
     PROP_STATUE = 3100380,         // 160 high
     PROP_BOOKCASE = 3100390,       // 38 wide

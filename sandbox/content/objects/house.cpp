@@ -660,7 +660,6 @@ bool House::PaintWindow(const SurfacePoint & point, Color * color) const {
 Color House::ColorAt(const SurfacePoint & point) const {
     const SolidPart & part = *std::ranges::min_element(
         m_parts, {}, [&](const SolidPart & candidate) { return candidate.shape.distance(point.position); });
-    const f32 light = LightBelowEaves(point);
     if (part.material == ROOF) return RoofColor(point, *part.block) * (point.normal.z > 0.3f ? 0.6f : 1.0f);
     if (part.material == CHIMNEY) return MasonryColor(point, m_style.stone * 0.9f, 9);
     const f32 height = -point.position.z;
@@ -669,6 +668,7 @@ Color House::ColorAt(const SurfacePoint & point) const {
         part.material == WALL && part.block && point.position.y < part.block->front - DOOR_RECESS + 1)
         return TrimGetColor(m_style.door, 0.5f - (point.position.x - m_style.doorX) / (2 * DOOR_HALF_WIDTH),
                             1 - height / DOOR_HEIGHT);
+    const f32 light = LightBelowEaves(point);
     if (part.material == TRIM)
         return (m_style.isSouthern || height < 5 ? MasonryColor(point, m_style.stone * 1.08f, 24)
                                                  : WoodColor(point, BEAM * 1.2f, VEC_UP)) *

@@ -1,7 +1,7 @@
 // house.h - describes a house as data: boxes with their own roofs, and what is on their walls.
 //
-// The door faces +y. A house stays within x = -84 to 84 and y = -60 to 60, so that characters can walk around it.
-// Below a height of 85, only doorsteps and flat parts project from the walls: people stand and walk in front of them.
+// The door faces +y. Below a height of 85, the walls stay within x = -84 to 84 and y = -60 to 60, and only doorsteps and
+// flat parts project from them: people stand and walk in front of them.
 #pragma once
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/content/objects/files.h"
@@ -34,7 +34,6 @@ enum HouseRoof : u8 {
 enum HouseTiles : u8 {
     TILES_FLAT,
     TILES_ROUND,
-    TILES_SLATE,
     TILES_STRAW,
 };
 

@@ -1,6 +1,6 @@
 // housetrim.h - the parts of houses that are too fine for a solid mesh: doors, windows, shutters, railings, awnings,
 // plants, signs and washing. All houses share one texture, in which transparent texels are holes. From afar, only the
-// solid mesh is drawn, so doors and windows are painted on that, too.
+// solid mesh is drawn, so houses have doors and windows painted on that, too.
 #pragma once
 #include "sandbox/builder/model/modelfile.h"
 
