@@ -39,7 +39,7 @@ enum RingKind {
     HOSTILE
 };
 static Color TargetRingColor(f32 u, f32 v, RingKind kind) {
-    constexpr f32 RADIUS = 0.74f;  // relative to the agent's, which has room for its shadow
+    constexpr f32 RADIUS = 0.8f;  // relative to the agent's, which has room for its shadow
     const f32 x = u - 0.5f, y = v - 0.5f, distance = std::hypot(x, y) * 2, angle = std::atan2(y, x);
     const f32 band = SmoothStep(0.05f, 0.02f, std::fabs(distance - RADIUS)),
               halo = 0.35f * SmoothStep(0.3f, 0, std::fabs(distance - RADIUS));

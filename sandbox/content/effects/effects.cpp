@@ -81,7 +81,7 @@ void WriteCombatEffects() {
                            .velocity = {0, 0, -30},
                            .acceleration = {0, 0, 46},
                            .lastSeconds = 0.6f,
-                           .position = ZUp(0, 0, 36)});
+                           .position = ZUp(0, 0, 30)});
     damage.AddRing(0xD02818, 22, 8, 0, 0.7f);
     damage.Write();
     Effect heal(AV_FILE_HEAL, 1.7f);
@@ -95,7 +95,7 @@ void WriteCombatEffects() {
                            .lastSeconds = 1,
                            .position = ZUp(0, 0, 8),
                            .isFlat = true});
-    heal.AddRing(0x70F060, 6, 30, 0, 0.9f), heal.AddPillar(0x58D858, 42, 86, 0.05f, 0.4f, 1.4f);
+    heal.AddRing(0x70F060, 6, 30, 0, 0.9f), heal.AddPillar(0x58D858, 36, 74, 0.05f, 0.4f, 1.4f);
     heal.Write();
     Effect level(AV_FILE_LEVEL_UP, 2.8f);  // centred on the body
     level.AddSparks(GOLDEN, {.count = 110,

@@ -97,6 +97,7 @@ void WriteChest() {
     model.AddObstacle({{-22, -14}, {22, -14}, {22, 14}, {-22, 14}});
     model.file.radii.Add({.key = 0, .radius = 24});
     model.AddSilhouette(22, 30);
+    model.file.header.cylinders[1] = {.radius = 28, .top = 28};  // its ring shows at both ends
     model.Write();
 }
 

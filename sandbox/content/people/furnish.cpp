@@ -14,7 +14,7 @@ void PeopleSetUpModel(ModelFile * model, Sex sex, u32 firstPainSound, SequenceSe
     const Coord3f * joints = RIGS[sex].joints;
     for (ModelCylinder & cylinder : model->file.header.cylinders)
         cylinder = {.radius = 14, .top = sex == MALE ? 73.0f : 70.0f};
-    model->file.header.cylinders[1].radius = 28;  // its round shadow shows beside long skirts
+    model->file.header.cylinders[1].radius = 25;  // its round shadow shows beside long skirts
     model->file.header.framingRadius = 36;
     model->AddAttachPoint(AV_ATTACH_CHEST, BONE_CHEST, joints[BONE_CHEST] + ZUp(0, 0.6f, 7));
     model->AddAttachPoint(AV_ATTACH_HEAD, BONE_HEAD, Head(sex).At(0, 0, 4.2f));
