@@ -79,11 +79,7 @@ private:
         m_pressPoint = mouse.point;
         m_hoveredAction = CHAR_ACTIONS;
         m_isDragging = false;
-        if (!m_hasJustClosed) OpenMenu();  // a press on this button has already closed the open menu
-    }
-    void OnTick(const FrameMsgTick &) override {
-        m_hasJustClosed = false;
-        FrameUnsubscribe<FrameMsgTick>(Id());
+        Child(CHILD_MENU) ? CloseMenu() : OpenMenu();
     }
     // If the menu moved with the button, another entry would be under the pointer.
     void OnMoved(const FrameMsgMoved &) override { CloseMenu(); }
@@ -105,11 +101,7 @@ private:
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode != CHILD_MENU) return;
-        if (notify.Is<ChildDestroying>()) {
-            CtlBtnSetChecked(Id(), false);
-            m_hasJustClosed = true;
-            FrameSubscribe<FrameMsgTick>(Id());
-        }
+        if (notify.Is<ChildDestroying>()) CtlBtnSetChecked(Id(), false);
         if (const auto * entry = notify.As<ListActivated>()) SelectAction(entry->item);
     }
     void SelectAction(u32 action) {
@@ -130,7 +122,6 @@ private:
     Coord2f m_pressPoint = {0, 0};
     u32 m_hoveredAction = CHAR_ACTIONS;
     bool m_isDragging = false;
-    bool m_hasJustClosed = false;
 };
 
 void CCharAction::OpenMenu() {

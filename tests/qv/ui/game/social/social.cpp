@@ -147,6 +147,10 @@ TEST(CharAction, MenuStaysOpenAfterDragButNotAfterClick) {
     harness.Click(getEntryPoint(CHAR_ACTION_WHISPER));
     EXPECT_EQ(s_chosenAction, u32{CHAR_ACTION_WHISPER});
     EXPECT_FALSE(getMenu());
+    harness.Click({109, 409});
+    EXPECT_TRUE(getMenu());
+    harness.Click({109, 409});
+    EXPECT_FALSE(getMenu()) << "the arrow closes its menu";
 }
 
 TEST(Friends, CanBeAddedMovedRenamedAndRemoved) {
