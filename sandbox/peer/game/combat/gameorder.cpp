@@ -213,7 +213,8 @@ static bool TryStepAside(GameInstance & instance, GameAgent & agent, const GameA
     const bool isBlockingView = target.waypoints.empty() &&
                                 BlocksPlayerView(instance, agent, target, GameGetPosition(instance, agent));
     const bool isRanged = IsRangedCompanion(agent);
-    if (isRanged && TimeIsBefore(GameGetWorld(instance).nowMs, agent.shotReleaseMs)) return false;
+    if (isRanged && (idleMs > MAX_IDLE_MS || TimeIsBefore(GameGetWorld(instance).nowMs, agent.shotReleaseMs)))
+        return false;
     if ((GameIsRealPlayer(agent) ? agent.waypoints.empty() : !isFollower && !isMeleeAi && !isRanged) ||
         (!isBlockingView && GameIsPositionFree(instance, GameGetMapPos(instance, agent), agent)))
         return false;

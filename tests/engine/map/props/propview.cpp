@@ -68,7 +68,7 @@ TEST_F(PropViewTest, BlockingPropsFadeOutAndBackIn) {
 }
 
 // The camera sees the character's chest between two boughs, but nothing else.
-TEST_F(PropViewTest, PropsFadeOnlyIfTheyHideMostOfThePlayer) {
+TEST_F(PropViewTest, PropsWithGapsFadeToo) {
     Figure fir = MakeTower(300);
     fir.file.meshes.Clear();
     fir.file.groups.Clear();
