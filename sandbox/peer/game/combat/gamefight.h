@@ -44,4 +44,6 @@ void GameRemoveOrders(GameAgent & agent, Condition isRemoved) {
     std::erase_if(orders, isRemoved);
     GameSetOrders(agent, orders);
 }
+// A companion that stands there, behind the player, hides the player from the camera.
+bool GameHidesPlayer(GameInstance & instance, const GameAgent & player, const Coord2f & point);
 void GameOrderTick(GameInstance & instance);

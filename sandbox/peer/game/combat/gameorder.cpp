@@ -114,21 +114,23 @@ static bool IsRangedCompanion(const GameAgent & agent) {
     return agent.isFollower && agent.order.kind != GameOrder::FOLLOW && !IsMeleeAi(agent);
 }
 
-// A companion that stops behind the player would hide the player from the camera.
-static bool BlocksPlayerView(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
-                             const Coord2f & point) {
+bool GameHidesPlayer(GameInstance & instance, const GameAgent & player, const Coord2f & point) {
     constexpr f32 MIN_COSINE = 0.85f;  // of half the angle that counts as behind
-    if (agent.order.kind != GameOrder::FOLLOW || GameIsRealPlayer(agent) || !GameIsRealPlayer(target))
-        return false;
-    AgentAddMsg targetState;
+    AgentAddMsg state;
     {
         const PropContextScope scope(GameGetWorld(instance).context);
-        AgentGetState(target.id, &targetState);
+        AgentGetState(player.id, &state);
     }
-    const Coord2f position = GameGetPosition(instance, target),
+    const Coord2f position = GameGetPosition(instance, player),
                   direction = {position.x - point.x, position.y - point.y};
-    return direction.x * targetState.direction.x + direction.y * targetState.direction.y >
+    return direction.x * state.direction.x + direction.y * state.direction.y >
            MIN_COSINE * std::hypot(direction.x, direction.y);
+}
+
+static bool BlocksPlayerView(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
+                             const Coord2f & point) {
+    return agent.order.kind == GameOrder::FOLLOW && !GameIsRealPlayer(agent) && GameIsRealPlayer(target) &&
+           GameHidesPlayer(instance, target, point);
 }
 
 // Finds a free position around the target, on the agent's side. Players only use the nearest ones, since NPCs behind
@@ -192,7 +194,10 @@ static void ApproachTarget(GameInstance & instance, GameAgent & agent, const Gam
     const bool endsInTarget =
         needsOwnPosition && !isCompanionArriving && destinationError < GetOrderRange(agent) / 2;
     if (destinationError <= maxError && !endsInTarget) return;  // the current path is good enough
-    if (needsOwnPosition && !FindActionPosition(instance, agent, target, &destination) && endsInTarget)
+    MapPos ownPosition;
+    if (needsOwnPosition && FindActionPosition(instance, agent, target, &ownPosition))
+        destination = ownPosition;
+    else if (endsInTarget)
         return;
     // Companions slow down near a moving leader. Otherwise they would repeatedly stop and start again.
     constexpr f32 NEAR_DISTANCE = 200, NEAR_SPEED = 0.9f, NORMAL_SPEED = 1;

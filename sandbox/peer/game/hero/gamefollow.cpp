@@ -140,6 +140,12 @@ static bool IsTooCloseToOthers(GameInstance & instance, const GameAgent & agent)
            !GameIsPositionFree(instance, GameGetMapPos(instance, agent), agent);
 }
 
+// Companions may stand anywhere after a fight.
+static bool HidesLeader(GameInstance & instance, const GameAgent & agent, const GameAgent & leader) {
+    return IsRetryDue(instance, agent) && GameIsRealPlayer(leader) && !GameIsWalking(instance, leader) &&
+           GameHidesPlayer(instance, leader, GameGetPosition(instance, agent));
+}
+
 static void GoToFlag(GameInstance & instance, GameFollower & follower, GameAgent & agent,
                      const Coord2f & flag) {
     constexpr f32 MAX_DRIFT = 60, NEAR_DISTANCE = 200;
@@ -203,7 +209,8 @@ static void ChooseOrder(GameInstance & instance, GameFollower & follower, GameAg
         if (std::exchange(agent.order, {}).kind) GameHalt(instance, agent);
         UpdateCanPassThrough(instance, agent);
         if (!deadAlly) GoToFlag(instance, follower, agent, *flag);
-    } else if (leaderDistance > FOLLOW_DISTANCE || IsTooCloseToOthers(instance, agent)) {
+    } else if (leaderDistance > FOLLOW_DISTANCE || IsTooCloseToOthers(instance, agent) ||
+               HidesLeader(instance, agent, *leader)) {
         agent.order = {GameOrder::FOLLOW, follower.leaderId};  // chooses a free position near the leader
     } else if (!GameIsWalking(instance, agent) && !GameIsWalking(instance, *leader)) {
         agent.order = {};

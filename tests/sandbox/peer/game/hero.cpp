@@ -53,6 +53,30 @@ TEST(ServerHeroes, CompanionsStepAsideForLeader) {
     EXPECT_LT(GameGetDistance(instance, client.GetAgent(), keeper), 200);
 }
 
+TEST(ServerHeroes, CompanionsDoNotHideLeader) {
+    constexpr f32 DISTANCE = 100;
+    PeerGame game;
+    game.areMonstersPassive = true;
+    TestPlayer client(game, u"Maren Tal", 6);
+    GameInstance & instance = *client.player.instance;
+    GameAgent & companion = AddCompanion(client);
+    PassTime(game, 2000);
+    const MapPos position = GameGetMapPos(instance, client.GetAgent());
+    const auto isHidden = [&] {
+        return GameHidesPlayer(instance, client.GetAgent(), GameGetPosition(instance, companion));
+    };
+    u32 hidingPositions = 0;
+    for (const Coord2f & direction : {Coord2f{1, 0}, {0, 1}, {-1, 0}, {0, -1}}) {
+        GameTeleport(
+            instance, companion,
+            {position.x + direction.x * DISTANCE, position.y + direction.y * DISTANCE, position.plane});
+        hidingPositions += isHidden();
+        PassTime(game, 3000);
+        EXPECT_FALSE(isHidden()) << direction.x << ' ' << direction.y;
+    }
+    EXPECT_GT(hidingPositions, 0u);
+}
+
 // At the leader's new position, and at positions that were free before.
 TEST(ServerHeroes, CompanionsStandApart) {
     constexpr u32 COMPANIONS = 4;
