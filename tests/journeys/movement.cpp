@@ -259,7 +259,7 @@ TEST_F(MovementTest, InputOverridesServerMovement) {
     CheckAtRest("is dead");
 }
 
-// The character turns to its target automatically, but only keys turn the camera.
+// The character turns to its target automatically, but only keys turn the camera, which returns behind the character.
 TEST_F(MovementTest, CameraTurnsOnlyByKeysDuringFight) {
     constexpr f32 SIXTY_DEGREES = 1.0472f;
     TravelTo(m_player, WILDS);
@@ -274,15 +274,18 @@ TEST_F(MovementTest, CameraTurnsOnlyByKeysDuringFight) {
     StepAndCheck(2500, "attacks a foe behind");
     EXPECT_LT(AvGetHealth(foe).fraction, 1);
     EXPECT_NEAR(angleSince(yaw), 0, 0.1f);
+    HoldKey(m_player, 'A', 200);
+    m_player.Wait(2000);
+    const Coord2f position = AgentGetPosition(GetOwnId()), foePosition = AgentGetPosition(foe);
+    const f32 foeYaw = std::atan2(foePosition.y - position.y, foePosition.x - position.x);
     for (const u32 skill : {0u, u32{CONST_KEY_SKILL1}}) {
         heal();
-        yaw = GetCameraYaw();
         KeyDown('A');
         StepAndCheck(500, "looks round");
         if (skill) TriggerAction(skill);
         KeyUp('A');
         StepAndCheck(600, "has looked round");
-        EXPECT_NEAR(angleSince(yaw), SIXTY_DEGREES, 0.2f) << skill;
+        EXPECT_NEAR(angleSince(foeYaw), SIXTY_DEGREES, 0.2f) << skill;
         heal();
         yaw = GetCameraYaw();
         StepAndCheck(3000, "fights on");

@@ -365,8 +365,9 @@ bool UpdateKeyMovement(u32 agent, const Coord2f & position, f32 seconds, bool * 
     const bool canMove = CharCliAcceptsMoveInput();
     *isMoving = canMove && !input.IsZero();
     Coord2f facing = CharCliGetControlledFacing();
-    // The character may face its target. A movement by keys starts in the direction of the camera.
-    const bool isStarting = *isMoving && !s_walk.isKeyboardModeOn && !CamIsHoldingFacing();
+    // The character may face its target. Its first step by keys goes in the direction of the camera.
+    const bool isStarting =
+        canMove && (input.forward || input.strafe) && !s_walk.isKeyboardModeOn && !CamIsHoldingFacing();
     if (isStarting) {
         facing = GetCameraDir();
         CharCliSetFacing(facing);

@@ -328,6 +328,19 @@ TEST_F(TownTest, CharacterMovesInCameraDirection) {
         << "the right button steers the character";
     EXPECT_NEAR(std::abs(getAngleBetween(getMoveYaw(), GetCameraYaw())), 3.14159265f, 0.1f);
     OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'S', 0, nullptr});
+
+    for (const u32 key : {'A', 'W'}) {
+        m_player.Wait(1000);
+        const f32 cameraYaw = GetCameraYaw();
+        CharCliSetFacing({-std::cos(cameraYaw), -std::sin(cameraYaw)});
+        PressKeyDown(key);
+        m_player.Wait(50);
+        const Coord2f facing = CharCliGetControlledFacing();
+        ReleaseKey(key);
+        const bool facesCameraDirection =
+            std::abs(getAngleBetween(cameraYaw, std::atan2(facing.y, facing.x))) < 1;
+        EXPECT_EQ(facesCameraDirection, key == 'W') << "only turning starts in the character's own direction";
+    }
 }
 
 TEST_F(TownTest, FirstLevelUpOpensDeckBuilder) {
