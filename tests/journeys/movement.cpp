@@ -299,14 +299,15 @@ TEST_F(MovementTest, CameraTurnsOnlyByKeysDuringFight) {
     StepAndCheck(600, "has spun");
 
     yaw = GetCameraYaw();
-    TriggerAction(CONST_KEY_TURN_AROUND);
-    for (u32 i = 0; i < 13; ++i) m_player.StepFrame();
+    for (u32 turn = 0; turn < 2; ++turn) {
+        TriggerAction(CONST_KEY_TURN_AROUND);
+        m_player.Wait(1000);
+    }
+    EXPECT_NEAR(angleSince(yaw), 0, 0.15f) << "after turning around twice";
     PlaceCharacter(GAME_TEAM_MONSTERS, {0, 80});
-    TriggerAction(CONST_KEY_TURN_AROUND);
-    for (u32 i = 0; i < 13; ++i) m_player.StepFrame();
     TriggerAction(CONST_KEY_INTERACT);  // the foe is beside the character
-    StepAndCheck(600, "strikes aside");
-    EXPECT_NEAR(std::abs(angleSince(yaw)), 0, 0.15f) << "after turning around twice";
+    m_player.Wait(1000);
+    EXPECT_NEAR(angleSince(yaw), 0, 0.15f) << "the view only follows characters who have moved recently";
 }
 
 // Actions that begin while the character runs are completed, although movement keys are still down or being released. Only a new

@@ -1,5 +1,6 @@
 #include "qv/ui/game/camera/gmcam.h"
 #include "base/rtl/random.h"
+#include "engine/agent/agent.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclimove.h"
 #include "qv/mission/mscli.h"
@@ -214,6 +215,7 @@ bool CamUpdate(f32 seconds, CamView * view) {
         if (camera.state.HasPosition()) camera.controller->OnDrag(&camera.state, CAM_DRAG_ROTATE, delta);
         camera.state.inputTimer = 0;
     }
+    if (AgentGetVelocity(camera.subject.agent) != Coord2f{0, 0}) camera.state.restTimer = 0;
     if (!camera.controller->Update(&camera.state, seconds, camera.subject.agent)) return false;
     *view = UpdateView();
     // The far view never fades the character, but one that faded before must become opaque again.

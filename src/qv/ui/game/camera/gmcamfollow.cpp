@@ -12,7 +12,6 @@ constexpr f32 RADIANS_PER_PIXEL = 0.0013962634f, DISTANCE_PER_ZOOM_STEP = 93.75f
 constexpr f32 MIN_DISTANCE = 25, MAX_DISTANCE = 900;
 constexpr f32 HEAD_HEIGHT_FRACTION = 0.92f;  // of the character's height
 constexpr f32 RECENT_INPUT_SECONDS = 0.25f;
-constexpr f32 TRAIL_TENSION = 0.8f;
 
 // First-person view: starts when the player zooms in to the minimum distance, ends after three quick steps out.
 struct FirstPerson {
@@ -226,7 +225,7 @@ public:
     }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
         constexpr u32 SITTING = CHAR_STATUS_SITTING;
-        constexpr f32 TENSION = 6, SITTING_HEIGHT_FRACTION = 0.33f;
+        constexpr f32 TENSION = 6, SITTING_HEIGHT_FRACTION = 0.33f, MAX_REST_SECONDS = 2.5f;
         if (!AvValidate(agent)) return false;
         UpdateFirstPerson(state, seconds);
         const Coord3f lookAt = GetLookAtPoint(agent, AvGetCharFlags(agent) & SITTING ? SITTING_HEIGHT_FRACTION
@@ -236,14 +235,10 @@ public:
         if (!TurnToAgent(state, agent, m_lookAtAgent, &tension)) {
             const bool isTurningByKeys = IsTurningByKeys(*state);
             m_isBehindCharacter = (isTurningByKeys && m_isBehindCharacter) || IsBehindCharacter(*state);
-            // Only while the character runs: turning to attack does not turn the camera, except in first person, where
-            // the foe would stay invisible.
-            if (s_firstPerson.isActive && !IsPlayerLookingAround(*state)) {
-                CamSetYawGoal(state, CamDirectionToYaw(facing));
-            } else if (isTurningByKeys && m_isBehindCharacter && IsRunning(agent)) {
+            // In first person, a foe beside or behind the camera would be invisible, so it follows every turn.
+            if ((s_firstPerson.isActive && !IsPlayerLookingAround(*state)) ||
+                (isTurningByKeys && m_isBehindCharacter && state->restTimer < MAX_REST_SECONDS))
                 CamSetYawGoal(state, CamDirectionToYaw(CharCliGetControlledFacing()));
-                tension = TRAIL_TENSION;
-            }
         }
         return Solve(state, seconds, tension, lookAt, facing);
     }
@@ -262,11 +257,6 @@ private:
     static bool IsPlayerLookingAround(const CamState & state) {
         return IsCameraManual(state) || state.flags & CAM_FLAG_HOLD_FACING ||
                CamGetMode(CAM_MODE_BUTTON_HELD);
-    }
-    static bool IsRunning(u32 agent) {
-        constexpr f32 MIN_RUN_SPEED = 100;  // small side steps are slower
-        const Coord2f velocity = AgentGetVelocity(agent);
-        return std::hypot(velocity.x, velocity.y) >= MIN_RUN_SPEED;
     }
 
     u32 m_lookAtAgent;
@@ -343,11 +333,12 @@ class CamTrailCtl final : public FollowControllerBase {
 public:
     explicit CamTrailCtl(CamState * state) { CamRestorePersistentView(state); }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
+        constexpr f32 TENSION = 0.8f;
         if (!AvValidate(agent)) return false;
         const Coord2f facing = AvGetFacing(agent);
         if (HasNoRecentInput(*state)) CamSetYawGoal(state, CamDirectionToYaw(facing));
         ZoomInWhenIdle(state, seconds);
-        return Solve(state, seconds, TRAIL_TENSION, GetLookAtPoint(agent), facing);
+        return Solve(state, seconds, TENSION, GetLookAtPoint(agent), facing);
     }
     void OnDrag(CamState *, u32, const Coord2f &) override {}
     void OnZoom(CamState *, i32) override {}

@@ -377,6 +377,6 @@ void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt
     state->fovGoal = fov;
     state->fov = Lerp(state->fov, fov, CamLerpWeight(SMOOTHING_RATE, seconds));
     for (f32 * timer : {&state->moveTimer, &state->inputTimer, &state->clickTimer, &state->selectTimer,
-                        &state->zoomTimer, &state->ageTimer})
+                        &state->zoomTimer, &state->restTimer, &state->ageTimer})
         *timer += seconds;
 }

@@ -62,7 +62,8 @@ struct CamState {
     f32 clickTimer = CAM_UNSET;
     f32 selectTimer = CAM_UNSET;
     f32 zoomTimer = CAM_UNSET;
-    f32 ageTimer = 0;  // since CamStateReset
+    f32 restTimer = CAM_UNSET;  // since the followed agent last moved
+    f32 ageTimer = 0;           // since CamStateReset
 
     f32 yawGoal = CAM_UNSET;
     f32 pitchGoal = 0.224f;

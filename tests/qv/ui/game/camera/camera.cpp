@@ -1,4 +1,5 @@
 // The camera over random hills. Stubs replace the world by a grid of heights, and the characters by points.
+#include "engine/agent/agent.h"
 #include "engine/map/map.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclimap.h"
@@ -18,6 +19,7 @@ static f32 s_wallDistance = INFINITY;  // of a wall south of the character
 static f32 s_northWallDistance = INFINITY;
 static Coord3f s_agentPosition = {1000, -1000, 0};
 static Coord2f s_agentFacing = {0, 1};
+static Coord2f s_agentVelocity = {0, 0};
 static u32 s_agentAlpha = 255;  // of the character
 
 static f32 GetHeight(f32 x, f32 y) {  // two triangles per tile, as the terrain is drawn
@@ -59,6 +61,8 @@ bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3
     }
     return true;
 }
+Coord2f AgentGetVelocity(u32) { return s_agentVelocity; }
+u32 AgentGetTeamToken(u32) { return 0; }
 bool AvValidate(u32 agent) { return agent && s_isAgentValid; }
 Coord3f AvGetPosition(u32) { return s_agentPosition; }
 Coord2f AvGetFacing(u32) { return s_agentFacing; }
@@ -358,8 +362,9 @@ TEST(Camera, QuickZoomStepsLeaveFirstPerson) {
     CamReset();
 }
 
-// The character turns to the foe that it attacks. In third person, the player sees both anyway.
-TEST(Camera, FirstPersonViewFollowsCharacterUnlessPlayerTurnsIt) {
+// The character turns to the foe that it attacks. In third person, the view only follows if the player has turned the
+// character by keys, and if it has just moved.
+TEST(Camera, ViewFollowsCharacterUnlessPlayerTurnsIt) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
     s_isAgentValid = true, s_freeFraction = 1, s_agentPosition = {1500, -1500, 0};
     constexpr Coord2f NORTH = {0, 1}, EAST = {1, 0};
@@ -370,16 +375,30 @@ TEST(Camera, FirstPersonViewFollowsCharacterUnlessPlayerTurnsIt) {
         const Coord3f direction = MathSub3(view.target, view.eye);
         return direction.x > std::abs(direction.y);
     };
-    for (const bool isFirstPerson : {false, true}) {
+    constexpr struct {
+        bool isFirstPerson, hasTurnedByKeys, hasDraggedCamera;
+        f32 restSeconds;  // since the character moved
+        bool follows;
+    } CASES[] = {{false, false, false, 1, false},
+                 {false, true, false, 1, true},
+                 {false, true, false, 4, false},
+                 {false, true, true, 1, false},
+                 {true, false, false, 1, true}};
+    for (const auto & testCase : CASES) {
         s_agentFacing = NORTH;
         CamReset();
         CamLeaveFirstPerson();
         CamFollowAgent(1);
         isLookingEast(2);
-        if (isFirstPerson) CamZoom(50);
+        if (testCase.isFirstPerson) CamZoom(50);
+        if (testCase.hasTurnedByKeys) CamResetMoveTimer();
+        s_agentVelocity = {0, 200};
         isLookingEast(2);
+        s_agentVelocity = {0, 0};
+        if (testCase.hasDraggedCamera) CamDrag(CAM_DRAG_ROTATE, {-100, 0});
+        isLookingEast(testCase.restSeconds);
         s_agentFacing = EAST;
-        EXPECT_EQ(isLookingEast(1), isFirstPerson);
+        EXPECT_EQ(isLookingEast(1), testCase.follows) << "case " << &testCase - CASES;
     }
     constexpr f32 PIXELS_FOR_HALF_TURN = 2250;
     CamSetMode(CAM_MODE_BUTTON_HELD, true);
