@@ -46,4 +46,7 @@ void GameRemoveOrders(GameAgent & agent, Condition isRemoved) {
 }
 // A companion that stands there, behind the player, hides the player from the camera.
 bool GameHidesPlayer(GameInstance & instance, const GameAgent & player, const Coord2f & point);
+// Returns false if the agent has made no progress for a while: detours around several others can lead back and forth
+// between them forever.
+bool GameTrackProgress(GameInstance & instance, GameAgent & agent);
 void GameOrderTick(GameInstance & instance);

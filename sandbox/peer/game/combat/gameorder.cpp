@@ -162,9 +162,7 @@ static bool FindActionPosition(GameInstance & instance, const GameAgent & agent,
     return false;
 }
 
-// Returns false if the agent has made no progress for a while: detours around several others can lead back and forth
-// between them forever.
-static bool TrackProgress(GameInstance & instance, GameAgent & agent) {
+bool GameTrackProgress(GameInstance & instance, GameAgent & agent) {
     constexpr f32 MIN_DISTANCE = 60;
     constexpr u32 TIMEOUT_MS = 1500;
     const u32 nowMs = GameGetWorld(instance).nowMs;
@@ -175,7 +173,7 @@ static bool TrackProgress(GameInstance & instance, GameAgent & agent) {
 }
 
 static void ApproachTarget(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
-    if (IsMeleeAi(agent) && !TrackProgress(instance, agent)) {
+    if (IsMeleeAi(agent) && !GameTrackProgress(instance, agent)) {
         agent.isBlocked = true;
         return GameHalt(instance, agent);
     }

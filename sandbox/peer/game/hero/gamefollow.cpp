@@ -179,7 +179,10 @@ static void UpdateCanPassThrough(GameInstance & instance, GameAgent & agent) {
             ? nullptr
             : GameFindNearestAgent(instance, agent, CHECK_DISTANCE, isOfOtherTeam);
     const bool isStuck = !agent.waypoints.empty() && !GameIsWalking(instance, agent);
-    const bool canPass = nearestOther && (GameIsFoe(agent, *nearestOther) || isStuck || agent.canPassThrough);
+    const bool isCircling = agent.order.kind == GameOrder::FOLLOW && !agent.waypoints.empty() &&
+                            (agent.canPassThrough || !GameTrackProgress(instance, agent));
+    const bool canPass =
+        isCircling || (nearestOther && (GameIsFoe(agent, *nearestOther) || isStuck || agent.canPassThrough));
     if (std::exchange(agent.canPassThrough, canPass) != canPass)
         GameApplyAndBroadcast(instance, AgentFlagsMsg{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
 }
@@ -224,6 +227,7 @@ void GameFollowTick(GameInstance & instance) {
         if (agent) {
             ReleaseInvalidTarget(instance, idAndFollower->second, *agent);
             ChooseOrder(instance, idAndFollower->second, *agent);
+            GameTrackProgress(instance, *agent);  // also while it stands
             if (!agent->waypoints.empty() || agent->canPassThrough) UpdateCanPassThrough(instance, *agent);
         }
         idAndFollower = agent ? std::next(idAndFollower) : followers.erase(idAndFollower);

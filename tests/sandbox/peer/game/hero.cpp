@@ -77,6 +77,40 @@ TEST(ServerHeroes, CompanionsDoNotHideLeader) {
     EXPECT_GT(hidingPositions, 0u);
 }
 
+// Also in a crowd, where they are in each other's way.
+TEST(ServerHeroes, CompanionsComeToRest) {
+    constexpr u32 COMPANIONS = 7, STOPS = 25, MAX_EXCEPTIONS = 2;
+    constexpr f32 MAX_SHIFT = 150, MAX_LEADER_DISTANCE = 400, MAX_STEP = 20;
+    PeerGame game;
+    game.areMonstersPassive = true;
+    TestPlayer client(game, u"Maren Tal", 5);
+    GameInstance & instance = *client.player.instance;
+    std::vector<Coord2f> places;
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.type == GAME_AGENT_CHARACTER) places.push_back(GameGetPosition(instance, agent));
+    std::vector<const GameAgent *> companions;
+    for (u32 i = 0; i < COMPANIONS; ++i) companions.push_back(&AddCompanion(client));
+    TestRandom random;
+    u32 exceptions = 0;
+    for (u32 stop = 0; stop < STOPS; ++stop) {
+        const Coord2f & place = places[random.Next() % places.size()];
+        const f32 angle = static_cast<f32>(random.Next() % 628) / 100;
+        client.Send(CharMoveTo{
+            .position = {place.x + MAX_SHIFT * std::cos(angle), place.y + MAX_SHIFT * std::sin(angle)}});
+        PassTime(game, 20000);
+        std::vector<Coord2f> positions;
+        for (const GameAgent * companion : companions)
+            positions.push_back(GameGetPosition(instance, *companion));
+        PassTime(game, 150);
+        for (u32 i = 0; i < COMPANIONS; ++i) {
+            const Coord2f position = GameGetPosition(instance, *companions[i]);
+            exceptions += std::hypot(position.x - positions[i].x, position.y - positions[i].y) > MAX_STEP ||
+                          GameGetDistance(instance, client.GetAgent(), *companions[i]) > MAX_LEADER_DISTANCE;
+        }
+    }
+    EXPECT_LE(exceptions, MAX_EXCEPTIONS);
+}
+
 // At the leader's new position, and at positions that were free before.
 TEST(ServerHeroes, CompanionsStandApart) {
     constexpr u32 COMPANIONS = 4;
