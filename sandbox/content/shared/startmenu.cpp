@@ -82,78 +82,96 @@ void PaintEye(const Pen & pen) {
     pen.FillCircle({11.5, 11.5}, 2.4);
 }
 
+void PaintBars(const Pen & pen) {
+    for (const auto & [y, length] : {std::pair{6.0, 13.0}, {11.0, 8.0}, {16.0, 11.0}})
+        pen.StrokeLine({{5, y}, {5 + length, y}}, 2.4);
+}
+
+void PaintSpark(const Pen & pen) {
+    pen.FillPolygon(
+        {{11.5, 4}, {13.4, 9.6}, {19, 11.5}, {13.4, 13.4}, {11.5, 19}, {9.6, 13.4}, {4, 11.5}, {9.6, 9.6}});
+}
+
+void PaintScroll(const Pen & pen) {
+    pen.StrokeLine({{6, 4}, {17, 4}, {17, 19}, {6, 19}}, 1.6, CLOSED_LINE);
+    for (const f64 y : {8.0, 11.5, 15.0}) pen.StrokeLine({{9, y}, {14, y}}, 1.3);
+}
+
+void PaintGlobe(const Pen & pen) {
+    pen.StrokeCircle({11.5, 11.5}, 8);
+    pen.StrokeLine({{3.5, 11.5}, {19.5, 11.5}}, 1.2);
+    pen.StrokeArc({4, 11.5}, 10.5, -0.85, 0.85, 1.2);
+    pen.StrokeArc({19, 11.5}, 10.5, 3.1416 - 0.85, 3.1416 + 0.85, 1.2);
+}
+
+void PaintBanner(const Pen & pen) {
+    pen.StrokeLine({{6, 3}, {6, 20}}, 1.8);
+    pen.FillPolygon({{8, 4}, {18, 4}, {15.5, 8.5}, {18, 13}, {8, 13}});
+}
+
+void PaintDoor(const Pen & pen) {
+    pen.StrokeLine({{13, 4}, {5, 4}, {5, 19}, {13, 19}}, 1.8);
+    pen.StrokeLine({{9.5, 11.5}, {19, 11.5}}, 1.8);
+    pen.StrokeLine({{15.5, 8}, {19, 11.5}, {15.5, 15}}, 1.8);
+}
+
+void PaintCup(const Pen & pen) {
+    pen.FillPolygon({{6.5, 4},
+                     {16.5, 4},
+                     {15.5, 10},
+                     {12.6, 12.5},
+                     {12.6, 16},
+                     {15.5, 18.5},
+                     {7.5, 18.5},
+                     {10.4, 16},
+                     {10.4, 12.5},
+                     {7.5, 10}});
+    pen.StrokeArc({6.3, 6.8}, 2.3, 1.57, 4.71, 1.4);
+    pen.StrokeArc({16.7, 6.8}, 2.3, -1.57, 1.57, 1.4);
+}
+
+void PaintGear(const Pen & pen) {
+    pen.StrokeCircle({11.5, 11.5}, 4.8, 2.6);
+    for (u32 i = 0; i < 8; ++i) {
+        const f64 angle = i * 0.7854, x = std::cos(angle), y = std::sin(angle);
+        pen.StrokeLine({{11.5 + 6 * x, 11.5 + 6 * y}, {11.5 + 8.2 * x, 11.5 + 8.2 * y}}, 2.2);
+    }
+}
+
+void PaintFoldedMap(const Pen & pen) {
+    pen.StrokeLine({{3.5, 6}, {9, 4}, {14, 6}, {19.5, 4}, {19.5, 17}, {14, 19}, {9, 17}, {3.5, 19}}, 1.6,
+                   CLOSED_LINE);
+    pen.StrokeLine({{9, 4}, {9, 17}}, 1.2);
+    pen.StrokeLine({{14, 6}, {14, 19}}, 1.2);
+}
+
+void PaintQuestionMark(const Pen & pen) {
+    pen.StrokeArc({11.5, 8}, 4.2, 3.14, 7.6, 2.2);
+    pen.StrokeLine({{12.6, 12}, {11.5, 14.6}}, 2.2);
+    pen.FillCircle({11.5, 18.6}, 1.4);
+}
+
 void PaintIcon(const Pen & pen, u32 icon) {
     switch (icon) {
-    case 0:  // attributes: bars of different length
-        for (const auto & [y, length] : {std::pair{6.0, 13.0}, {11.0, 8.0}, {16.0, 11.0}})
-            pen.StrokeLine({{5, y}, {5 + length, y}}, 2.4);
-        break;
+    case 0: PaintBars(pen); break;  // attributes
     case 1: PaintBag(pen, 11.5, 11.5, 1.1); break;
     case 2:  // all bags
         PaintBag(pen, 7.5, 9, 0.7);
         PaintBag(pen, 14.5, 14, 0.85);
         break;
-    case 3:  // skills: a spark
-        pen.FillPolygon({{11.5, 4},
-                         {13.4, 9.6},
-                         {19, 11.5},
-                         {13.4, 13.4},
-                         {11.5, 19},
-                         {9.6, 13.4},
-                         {4, 11.5},
-                         {9.6, 9.6}});
-        break;
-    case 5:  // quests: a scroll
-        pen.StrokeLine({{6, 4}, {17, 4}, {17, 19}, {6, 19}}, 1.6, CLOSED_LINE);
-        for (const f64 y : {8.0, 11.5, 15.0}) pen.StrokeLine({{9, y}, {14, y}}, 1.3);
-        break;
-    case 6:  // the world
-        pen.StrokeCircle({11.5, 11.5}, 8);
-        pen.StrokeLine({{3.5, 11.5}, {19.5, 11.5}}, 1.2);
-        pen.StrokeArc({4, 11.5}, 10.5, -0.85, 0.85, 1.2);
-        pen.StrokeArc({19, 11.5}, 10.5, 3.1416 - 0.85, 3.1416 + 0.85, 1.2);
-        break;
-    case 7:  // the guild: a banner
-        pen.StrokeLine({{6, 3}, {6, 20}}, 1.8);
-        pen.FillPolygon({{8, 4}, {18, 4}, {15.5, 8.5}, {18, 13}, {8, 13}});
-        break;
-    case 8:  // friends
+    case 3: PaintSpark(pen); break;   // skills
+    case 5: PaintScroll(pen); break;  // quests
+    case 6: PaintGlobe(pen); break;   // the world
+    case 7: PaintBanner(pen); break;  // the guild
+    case 8:                           // friends
         PaintPerson(pen, 8, 11, 0.95);
         PaintPerson(pen, 15, 13, 0.95);
         break;
-    case 9:  // another character: a door
-        pen.StrokeLine({{13, 4}, {5, 4}, {5, 19}, {13, 19}}, 1.8);
-        pen.StrokeLine({{9.5, 11.5}, {19, 11.5}}, 1.8);
-        pen.StrokeLine({{15.5, 8}, {19, 11.5}, {15.5, 15}}, 1.8);
-        break;
-    case 10:  // scores: a cup
-        pen.FillPolygon({{6.5, 4},
-                         {16.5, 4},
-                         {15.5, 10},
-                         {12.6, 12.5},
-                         {12.6, 16},
-                         {15.5, 18.5},
-                         {7.5, 18.5},
-                         {10.4, 16},
-                         {10.4, 12.5},
-                         {7.5, 10}});
-        pen.StrokeArc({6.3, 6.8}, 2.3, 1.57, 4.71, 1.4);
-        pen.StrokeArc({16.7, 6.8}, 2.3, -1.57, 1.57, 1.4);
-        break;
-    case 11:  // options: a wheel with teeth
-        pen.StrokeCircle({11.5, 11.5}, 4.8, 2.6);
-        for (u32 i = 0; i < 8; ++i) {
-            const f64 angle = i * 0.7854, x = std::cos(angle), y = std::sin(angle);
-            pen.StrokeLine({{11.5 + 6 * x, 11.5 + 6 * y}, {11.5 + 8.2 * x, 11.5 + 8.2 * y}}, 2.2);
-        }
-        break;
-    case 12:  // the map: folded
-        pen.StrokeLine({{3.5, 6}, {9, 4}, {14, 6}, {19.5, 4}, {19.5, 17}, {14, 19}, {9, 17}, {3.5, 19}}, 1.6,
-                       CLOSED_LINE);
-        pen.StrokeLine({{9, 4}, {9, 17}}, 1.2);
-        pen.StrokeLine({{14, 6}, {14, 19}}, 1.2);
-        break;
-    case 13:  // a party
+    case 9: PaintDoor(pen); break;        // another character
+    case 10: PaintCup(pen); break;        // scores
+    case 11: PaintGear(pen); break;       // options
+    case 12: PaintFoldedMap(pen); break;  // the map
+    case 13:                              // a party
         PaintPerson(pen, 5.8, 12.5, 0.75);
         PaintPerson(pen, 17.2, 12.5, 0.75);
         PaintPerson(pen, 11.5, 12, 1.1);
@@ -163,11 +181,7 @@ void PaintIcon(const Pen & pen, u32 icon) {
         PaintEye(pen);
         pen.StrokeLine({{4, 19}, {19, 4}}, 2);
         break;
-    case 17:  // help
-        pen.StrokeArc({11.5, 8}, 4.2, 3.14, 7.6, 2.2);
-        pen.StrokeLine({{12.6, 12}, {11.5, 14.6}}, 2.2);
-        pen.FillCircle({11.5, 18.6}, 1.4);
-        break;
+    case 17: PaintQuestionMark(pen); break;  // help
     }
 }
 
