@@ -31,82 +31,103 @@ static Wave MakeNoiseSweep(f32 fromHertz, f32 toHertz, f32 seconds, u32 seed) {
     return sweep;
 }
 
-static Wave MakeHitSound(HitSound hitSound, f32 variant, u32 seed) {
-    const f32 pitch = 0.94f + 0.06f * variant;
-    Wave sound;
-    const auto add = [&](const Wave & wave, f32 volume, f32 seconds = 0) {
-        WaveAdd(&sound, wave, seconds, volume);
-    };
-    switch (hitSound) {
-    case HIT_FLESH:
-        add(MakeThud(62 * pitch, 0.14f), 1), add(MakeNoiseBurst(480 * pitch, 1.5f, 0.10f, seed), 0.55f);
-        break;
-    case HIT_LEATHER:
-        add(MakeThud(78 * pitch, 0.12f), 0.9f), add(MakeNoiseBurst(950 * pitch, 1.2f, 0.07f, seed), 0.6f);
-        break;
-    case HIT_METAL:
-        add(WaveImpact({710 * pitch, 1660 * pitch, 2480 * pitch, 3910 * pitch}, 0.45f), 0.45f);
-        add(MakeThud(90 * pitch, 0.10f), 0.6f), add(MakeNoiseBurst(3200, 0.9f, 0.04f, seed), 0.4f);
-        break;
-    case HIT_WOOD:
-        add(WaveImpact({240 * pitch, 610 * pitch}, 0.12f), 0.9f),
-            add(MakeNoiseBurst(1200, 1, 0.04f, seed), 0.5f);
-        break;
-    case HIT_STONE:
-        add(WaveImpact({1150 * pitch, 2730 * pitch}, 0.06f), 0.4f),
-            add(MakeNoiseBurst(1700 * pitch, 1.2f, 0.10f, seed), 0.8f), add(MakeThud(85, 0.1f), 0.6f);
-        break;
-    case HIT_BLADE:
-        add(WaveImpact({2350 * pitch, 3810 * pitch, 5230 * pitch}, 0.30f), 0.25f),
-            add(MakeNoiseBurst(4200, 0.8f, 0.08f, seed), 0.5f);
-        break;
-    case HIT_SWING: add(MakeNoiseSweep(500 * pitch, 1500 * pitch, 0.26f, seed), 1); break;
-    case HIT_ARROW:
-        add(MakeNoiseSweep(2400, 1300, 0.12f, seed), 0.35f), add(MakeThud(120 * pitch, 0.08f), 0.9f, 0.09f),
-            add(WaveImpact({330 * pitch, 470 * pitch}, 0.18f), 0.3f, 0.09f);
-        break;
-    case HIT_FIRE:
-        add(MakeNoiseSweep(300, 900 * pitch, 0.5f, seed), 0.9f),
-            add(MakeNoiseBurst(220, 1.6f, 0.6f, seed + 9), 0.8f, 0.06f);
-        break;
-    case HIT_COLD:
-        for (u32 i = 0; i < 7; ++i)
-            add(WaveImpact({(2100 + 370 * static_cast<f32>((i * 3) % 7)) * pitch}, 0.22f), 0.22f,
-                0.035f * static_cast<f32>(i));
-        add(MakeNoiseBurst(3600, 1, 0.25f, seed), 0.3f);
-        break;
-    case HIT_LIGHTNING:
-        for (u32 i = 0; i < 6; ++i)
-            add(MakeNoiseBurst(1500 + 500 * static_cast<f32>(i % 3), 1.4f, 0.06f, seed + i),
-                0.8f - 0.1f * static_cast<f32>(i), 0.045f * static_cast<f32>(i));
-        add(MakeNoiseBurst(120, 1.5f, 0.5f, seed + 20), 0.9f, 0.02f);
-        break;
-    case HIT_EARTH:
-        add(MakeThud(44 * pitch, 0.4f), 1), add(MakeNoiseBurst(300 * pitch, 1.6f, 0.4f, seed), 0.7f);
-        break;
-    case HIT_LIGHT:
-        add(WaveBell(660 * pitch, 0.9f), 0.4f), add(WaveBell(990 * pitch, 0.8f), 0.3f, 0.05f),
-            add(MakeNoiseSweep(1200, 3000, 0.4f, seed), 0.2f);
-        break;
-    case HIT_DARK:
-        add(WaveSweep(210 * pitch, 70, 0.6f), 0.8f), add(MakeNoiseSweep(900, 250, 0.5f, seed), 0.5f);
-        break;
-    case HIT_CROWD:
-        for (u32 i = 0; i < 9; ++i) {
-            const f32 pitchHertz = 100 + 17 * static_cast<f32>((i * 5) % 9);
-            add(WaveVoice(pitchHertz, pitchHertz * 1.3f, 0.7f, {620, 1150 + 40 * static_cast<f32>(i), 2500},
-                          0.12f, seed + i),
-                0.25f, 0.03f * static_cast<f32>(i));
-        }
-        WaveLowPass(&sound, 1800);
-        break;
-    case HIT_SOUND_COUNT: break;
+struct SoundPart {
+    Wave wave;
+    f32 volume;
+    f32 startSeconds = 0;
+};
+using SoundParts = std::vector<SoundPart>;
+
+static SoundParts MakeFleshSound(f32 pitch, u32 seed) {
+    return {{MakeThud(62 * pitch, 0.14f), 1}, {MakeNoiseBurst(480 * pitch, 1.5f, 0.10f, seed), 0.55f}};
+}
+static SoundParts MakeLeatherSound(f32 pitch, u32 seed) {
+    return {{MakeThud(78 * pitch, 0.12f), 0.9f}, {MakeNoiseBurst(950 * pitch, 1.2f, 0.07f, seed), 0.6f}};
+}
+static SoundParts MakeMetalSound(f32 pitch, u32 seed) {
+    return {{WaveImpact({710 * pitch, 1660 * pitch, 2480 * pitch, 3910 * pitch}, 0.45f), 0.45f},
+            {MakeThud(90 * pitch, 0.10f), 0.6f},
+            {MakeNoiseBurst(3200, 0.9f, 0.04f, seed), 0.4f}};
+}
+static SoundParts MakeWoodSound(f32 pitch, u32 seed) {
+    return {{WaveImpact({240 * pitch, 610 * pitch}, 0.12f), 0.9f},
+            {MakeNoiseBurst(1200, 1, 0.04f, seed), 0.5f}};
+}
+static SoundParts MakeStoneSound(f32 pitch, u32 seed) {
+    return {{WaveImpact({1150 * pitch, 2730 * pitch}, 0.06f), 0.4f},
+            {MakeNoiseBurst(1700 * pitch, 1.2f, 0.10f, seed), 0.8f},
+            {MakeThud(85, 0.1f), 0.6f}};
+}
+static SoundParts MakeBladeSound(f32 pitch, u32 seed) {
+    return {{WaveImpact({2350 * pitch, 3810 * pitch, 5230 * pitch}, 0.30f), 0.25f},
+            {MakeNoiseBurst(4200, 0.8f, 0.08f, seed), 0.5f}};
+}
+static SoundParts MakeSwingSound(f32 pitch, u32 seed) {
+    return {{MakeNoiseSweep(500 * pitch, 1500 * pitch, 0.26f, seed), 1}};
+}
+static SoundParts MakeArrowSound(f32 pitch, u32 seed) {
+    return {{MakeNoiseSweep(2400, 1300, 0.12f, seed), 0.35f},
+            {MakeThud(120 * pitch, 0.08f), 0.9f, 0.09f},
+            {WaveImpact({330 * pitch, 470 * pitch}, 0.18f), 0.3f, 0.09f}};
+}
+static SoundParts MakeFireSound(f32 pitch, u32 seed) {
+    return {{MakeNoiseSweep(300, 900 * pitch, 0.5f, seed), 0.9f},
+            {MakeNoiseBurst(220, 1.6f, 0.6f, seed + 9), 0.8f, 0.06f}};
+}
+static SoundParts MakeColdSound(f32 pitch, u32 seed) {
+    SoundParts parts;
+    for (u32 i = 0; i < 7; ++i)
+        parts.push_back({WaveImpact({(2100 + 370 * static_cast<f32>((i * 3) % 7)) * pitch}, 0.22f), 0.22f,
+                         0.035f * static_cast<f32>(i)});
+    parts.push_back({MakeNoiseBurst(3600, 1, 0.25f, seed), 0.3f});
+    return parts;
+}
+static SoundParts MakeLightningSound(f32, u32 seed) {
+    SoundParts parts;
+    for (u32 i = 0; i < 6; ++i)
+        parts.push_back({MakeNoiseBurst(1500 + 500 * static_cast<f32>(i % 3), 1.4f, 0.06f, seed + i),
+                         0.8f - 0.1f * static_cast<f32>(i), 0.045f * static_cast<f32>(i)});
+    parts.push_back({MakeNoiseBurst(120, 1.5f, 0.5f, seed + 20), 0.9f, 0.02f});
+    return parts;
+}
+static SoundParts MakeEarthSound(f32 pitch, u32 seed) {
+    return {{MakeThud(44 * pitch, 0.4f), 1}, {MakeNoiseBurst(300 * pitch, 1.6f, 0.4f, seed), 0.7f}};
+}
+static SoundParts MakeLightSound(f32 pitch, u32 seed) {
+    return {{WaveBell(660 * pitch, 0.9f), 0.4f},
+            {WaveBell(990 * pitch, 0.8f), 0.3f, 0.05f},
+            {MakeNoiseSweep(1200, 3000, 0.4f, seed), 0.2f}};
+}
+static SoundParts MakeDarkSound(f32 pitch, u32 seed) {
+    return {{WaveSweep(210 * pitch, 70, 0.6f), 0.8f}, {MakeNoiseSweep(900, 250, 0.5f, seed), 0.5f}};
+}
+static SoundParts MakeCrowdSound(f32, u32 seed) {
+    SoundParts parts;
+    for (u32 i = 0; i < 9; ++i) {
+        const f32 pitchHertz = 100 + 17 * static_cast<f32>((i * 5) % 9);
+        parts.push_back({WaveVoice(pitchHertz, pitchHertz * 1.3f, 0.7f,
+                                   {620, 1150 + 40 * static_cast<f32>(i), 2500}, 0.12f, seed + i),
+                         0.25f, 0.03f * static_cast<f32>(i)});
     }
-    // long sounds seem louder, so they are played more quietly
-    static constexpr HitSound LONG_SOUNDS[] = {HIT_FIRE, HIT_COLD, HIT_LIGHT, HIT_DARK};
-    const bool isLong =
-        std::find(std::begin(LONG_SOUNDS), std::end(LONG_SOUNDS), hitSound) != std::end(LONG_SOUNDS);
-    WaveNormalize(&sound, isLong ? 0.2f : hitSound == HIT_SWING || hitSound == HIT_CROWD ? 0.22f : 0.48f);
+    return parts;
+}
+
+static Wave MakeHitSound(HitSound hitSound, f32 variant, u32 seed) {
+    static constexpr struct {
+        SoundParts (*makeParts)(f32 pitch, u32 seed);
+        f32 volume;  // lower for long sounds, because they seem louder
+    } HIT_SOUNDS[HIT_SOUND_COUNT] = {
+        {MakeFleshSound, 0.48f}, {MakeLeatherSound, 0.48f},   {MakeMetalSound, 0.48f},
+        {MakeWoodSound, 0.48f},  {MakeStoneSound, 0.48f},     {MakeBladeSound, 0.48f},
+        {MakeSwingSound, 0.22f}, {MakeArrowSound, 0.48f},     {MakeFireSound, 0.2f},
+        {MakeColdSound, 0.2f},   {MakeLightningSound, 0.48f}, {MakeEarthSound, 0.48f},
+        {MakeLightSound, 0.2f},  {MakeDarkSound, 0.2f},       {MakeCrowdSound, 0.22f},
+    };
+    Wave sound;
+    for (const SoundPart & part : HIT_SOUNDS[hitSound].makeParts(0.94f + 0.06f * variant, seed))
+        WaveAdd(&sound, part.wave, part.startSeconds, part.volume);
+    if (hitSound == HIT_CROWD) WaveLowPass(&sound, 1800);
+    WaveNormalize(&sound, HIT_SOUNDS[hitSound].volume);
     WaveFadeInOut(&sound, 0.001f, 0.04f);
     return sound;
 }
