@@ -63,78 +63,81 @@ static void PaintUpgrade(const Brush & brush, u32 cell) {
 
 // --- guild hall services: the emblem of the NPC
 
+static constexpr Gradient SERVICE_ICON = {Hex(0xFFF1CC), Hex(0xC9A867)};
+static constexpr u32 SEAL_BACKGROUND = 0x54407A;
+
+static void PaintPurse(const Brush & brush) {
+    brush.FillCircle({31, 38}, 14, SERVICE_ICON);
+    brush.FillRect({24, 14, 14, 10}, SERVICE_ICON, 3);
+}
+static void PaintChest(const Brush & brush) {
+    brush.FillRect({14, 28, 34, 20}, SERVICE_ICON, 3);
+    brush.FillRect({14, 16, 34, 9}, SERVICE_ICON, 4);
+}
+static void PaintCrossedSwords(const Brush & brush) {
+    brush.StrokeLine({{16, 46}, {46, 16}}, SERVICE_ICON.top, 5);
+    brush.StrokeLine({{16, 16}, {46, 46}}, SERVICE_ICON.top, 5);
+}
+static void PaintAnvil(const Brush & brush) {
+    brush.FillPolygon({{12, 20}, {50, 20}, {40, 32}, {42, 46}, {20, 46}, {24, 32}}, SERVICE_ICON);
+}
+static void PaintDrop(const Brush & brush) {
+    brush.FillPolygon({{31, 12}, {45, 34}, {38, 48}, {24, 48}, {17, 34}}, SERVICE_ICON);
+}
+static void PaintRune(const Brush & brush) {
+    brush.StrokeCircle({31, 31}, 16, SERVICE_ICON, 4);
+    brush.StrokeLine({{31, 20}, {31, 42}}, SERVICE_ICON.top, 4);
+}
+static void PaintScroll(const Brush & brush) {
+    brush.FillRect({18, 14, 26, 34}, SERVICE_ICON, 2);
+    brush.StrokeCircle({18, 48}, 4, SERVICE_ICON, 3);
+}
+static void PaintPlanks(const Brush & brush) {
+    for (const f64 y : {16.0, 27.0, 38.0}) brush.FillRect({14, y, 34, 8}, SERVICE_ICON, 1);
+}
+static void PaintGem(const Brush & brush) {
+    brush.FillPolygon({{31, 12}, {48, 28}, {31, 50}, {14, 28}}, SERVICE_ICON);
+}
+static void PaintShip(const Brush & brush) {
+    brush.FillPolygon({{10, 38}, {52, 38}, {44, 48}, {18, 48}}, SERVICE_ICON);
+    brush.FillPolygon({{30, 12}, {46, 34}, {30, 34}}, SERVICE_ICON);
+}
+static void PaintGoblet(const Brush & brush) {
+    brush.FillRect({20, 14, 22, 18}, SERVICE_ICON, 8);
+    brush.FillRect({28, 30, 6, 14}, SERVICE_ICON);
+    brush.FillRect({20, 44, 22, 5}, SERVICE_ICON, 1);
+}
+static void PaintSeal(const Brush & brush) {
+    brush.FillCircle({31, 31}, 16, SERVICE_ICON);
+    brush.StrokeCircle({31, 31}, 9, Hex(SEAL_BACKGROUND), 2);
+}
+static void PaintHorn(const Brush & brush) {
+    brush.FillPolygon({{14, 26}, {40, 14}, {40, 48}, {14, 36}}, SERVICE_ICON);
+    brush.FillRect({42, 26, 8, 10}, SERVICE_ICON, 2);
+}
+static void PaintStar(const Brush & brush) {
+    brush.StrokeLine(
+        {{31, 12}, {36, 26}, {50, 26}, {39, 35}, {43, 49}, {31, 41}, {19, 49}, {23, 35}, {12, 26}, {26, 26}},
+        SERVICE_ICON.top, 3, CLOSED_LINE);
+}
+
 static void PaintService(const Brush & brush, u32 cell) {
-    static constexpr u32 BACKGROUNDS[] = {0x8C6A2F, 0x6B4A28, 0x9C3B2E, 0x5C6670, 0x9A4D8F,
-                                          0x3E5FA8, 0xA8823C, 0x5A7D3A, 0x3C7F58, 0x2F6F86,
-                                          0xB07A1E, 0x54407A, 0x7A3B5C, 0x4A4F9C};
-    const Color background = Hex(BACKGROUNDS[cell % ArrayLength(BACKGROUNDS)]);
-    const Gradient iconColor = {Hex(0xFFF1CC), Hex(0xC9A867)};
+    static constexpr struct {
+        void (*paintIcon)(const Brush & brush);
+        u32 background;
+    } SERVICES[] = {
+        {PaintPurse, 0x8C6A2F},  {PaintChest, 0x6B4A28},  {PaintCrossedSwords, 0x9C3B2E},
+        {PaintAnvil, 0x5C6670},  {PaintDrop, 0x9A4D8F},   {PaintRune, 0x3E5FA8},
+        {PaintScroll, 0xA8823C}, {PaintPlanks, 0x5A7D3A}, {PaintGem, 0x3C7F58},
+        {PaintShip, 0x2F6F86},   {PaintGoblet, 0xB07A1E}, {PaintSeal, SEAL_BACKGROUND},
+        {PaintHorn, 0x7A3B5C},   {PaintStar, 0x4A4F9C},
+    };
+    const Color background = Hex(SERVICES[cell].background);
     brush.DrawPanel({2, 2, 59, 59},
                     {.face = {background, {background.r * 0.45f, background.g * 0.45f, background.b * 0.45f}},
                      .rim = GOLD_RIM,
                      .cornerRadius = 6});
-    switch (cell) {
-    case 0:
-        brush.FillCircle({31, 38}, 14, iconColor);
-        brush.FillRect({24, 14, 14, 10}, iconColor, 3);
-        break;  // a purse
-    case 1:
-        brush.FillRect({14, 28, 34, 20}, iconColor, 3);
-        brush.FillRect({14, 16, 34, 9}, iconColor, 4);
-        break;  // a chest
-    case 2:
-        brush.StrokeLine({{16, 46}, {46, 16}}, iconColor.top, 5);
-        brush.StrokeLine({{16, 16}, {46, 46}}, iconColor.top, 5);
-        break;
-    case 3:
-        brush.FillPolygon({{12, 20}, {50, 20}, {40, 32}, {42, 46}, {20, 46}, {24, 32}}, iconColor);
-        break;  // an anvil
-    case 4:
-        brush.FillPolygon({{31, 12}, {45, 34}, {38, 48}, {24, 48}, {17, 34}}, iconColor);
-        break;  // a drop
-    case 5:
-        brush.StrokeCircle({31, 31}, 16, iconColor, 4);
-        brush.StrokeLine({{31, 20}, {31, 42}}, iconColor.top, 4);
-        break;  // a rune
-    case 6:
-        brush.FillRect({18, 14, 26, 34}, iconColor, 2);
-        brush.StrokeCircle({18, 48}, 4, iconColor, 3);
-        break;  // a scroll
-    case 7:
-        for (const f64 y : {16.0, 27.0, 38.0}) brush.FillRect({14, y, 34, 8}, iconColor, 1);
-        break;                                                                              // planks
-    case 8: brush.FillPolygon({{31, 12}, {48, 28}, {31, 50}, {14, 28}}, iconColor); break;  // a gem
-    case 9:
-        brush.FillPolygon({{10, 38}, {52, 38}, {44, 48}, {18, 48}}, iconColor);
-        brush.FillPolygon({{30, 12}, {46, 34}, {30, 34}}, iconColor);
-        break;
-    case 10:
-        brush.FillRect({20, 14, 22, 18}, iconColor, 8);
-        brush.FillRect({28, 30, 6, 14}, iconColor);
-        brush.FillRect({20, 44, 22, 5}, iconColor, 1);
-        break;
-    case 11:
-        brush.FillCircle({31, 31}, 16, iconColor);
-        brush.StrokeCircle({31, 31}, 9, {background, background}, 2);
-        break;  // a seal
-    case 12:
-        brush.FillPolygon({{14, 26}, {40, 14}, {40, 48}, {14, 36}}, iconColor);
-        brush.FillRect({42, 26, 8, 10}, iconColor, 2);
-        break;
-    case 13:
-        brush.StrokeLine({{31, 12},
-                          {36, 26},
-                          {50, 26},
-                          {39, 35},
-                          {43, 49},
-                          {31, 41},
-                          {19, 49},
-                          {23, 35},
-                          {12, 26},
-                          {26, 26}},
-                         iconColor.top, 3, CLOSED_LINE);
-        break;
-    }
+    SERVICES[cell].paintIcon(brush);
 }
 
 // --- tiles for choosing an emblem
