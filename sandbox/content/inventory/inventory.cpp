@@ -10,6 +10,14 @@ namespace {
 constexpr Color ENGRAVED = Hex(0x6E7785, 0.55f);
 constexpr Gradient STEEL = {Hex(0xD9E0E8), Hex(0x7C8793)}, TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)};
 
+void PaintBag(const Brush & brush, f64 width) {
+    brush.FillRect({26 - width / 2, 24, width, 28}, ENGRAVED, 7);
+    brush.FillRect({26 - width / 2 + 5, 15, width - 10, 12}, ENGRAVED, 5);
+}
+void PaintCape(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{18, 12}, {34, 12}, {42, 50}, {34, 46}, {26, 52}, {18, 46}, {10, 50}}, fill);
+}
+
 void PaintSlotIcon(const Brush & brush, u32 kind) {
     const Gradient & fill = ENGRAVED;
     switch (kind) {
@@ -57,18 +65,12 @@ void PaintSlotIcon(const Brush & brush, u32 kind) {
         break;
     case INV_SLOT_BACKPACK:
     case INV_SLOT_BAG:
-    case INV_SLOT_POUCH: {
-        const f64 bagWidth = kind == INV_SLOT_POUCH ? 22 : 32;
-        brush.FillRect({26 - bagWidth / 2, 24, bagWidth, 28}, fill, 7);
-        brush.FillRect({26 - bagWidth / 2 + 5, 15, bagWidth - 10, 12}, fill, 5);
-        break;
-    }
+    case INV_SLOT_POUCH: PaintBag(brush, kind == INV_SLOT_POUCH ? 22 : 32); break;
     case INV_SLOT_CAPE:
-    case INV_SLOT_NO_CAPE:
-        brush.FillPolygon({{18, 12}, {34, 12}, {42, 50}, {34, 46}, {26, 52}, {18, 46}, {10, 50}},
-                          kind == INV_SLOT_CAPE ? Gradient{Hex(0xB3362E), Hex(0x5E1712)} : fill);
-        if (kind == INV_SLOT_CAPE) brush.FillCircle({26, 29}, 5, GOLD_RIM);
+        PaintCape(brush, {Hex(0xB3362E), Hex(0x5E1712)});
+        brush.FillCircle({26, 29}, 5, GOLD_RIM);
         break;
+    case INV_SLOT_NO_CAPE: PaintCape(brush, ENGRAVED); break;
     }
 }
 
