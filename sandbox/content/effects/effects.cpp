@@ -49,7 +49,7 @@ Mesh MakeSpikes(const SpikeColors & colors) {  // a ring of spikes around the fe
          }});
 }
 
-void WriteCombatEffects() {
+void WriteHits() {
     Effect hit(AV_FILE_HIT, 0.5f);
     hit.AddSparks(STEELY, {.count = 16,
                            .size = 1.7f,
@@ -72,6 +72,9 @@ void WriteCombatEffects() {
                            .acceleration = {0, 0, 130}});
     heavy.AddLight(0xFFC070, 32, 0, 0.05f, 0.3f), heavy.AddRing(0xFFB060, 4, 34, 0, 0.35f, {}, VEC_FRONT);
     heavy.Write();
+}
+
+void WriteDamageAndHealing() {
     Effect damage(AV_FILE_DAMAGE, 1.3f);
     damage.AddSparks(RED, {.count = 46,
                            .size = 4,
@@ -97,6 +100,9 @@ void WriteCombatEffects() {
                            .isFlat = true});
     heal.AddRing(0x70F060, 6, 30, 0, 0.9f), heal.AddPillar(0x58D858, 36, 74, 0.05f, 0.4f, 1.4f);
     heal.Write();
+}
+
+void WriteLevelUp() {
     Effect level(AV_FILE_LEVEL_UP, 2.8f);  // centred on the body
     level.AddSparks(GOLDEN, {.count = 110,
                              .size = 3.4f,
@@ -123,10 +129,16 @@ void WriteCombatEffects() {
         level.AddLight(0xFFD880, 66, 0.3f, 0.6f, 1.9f);
     level.model.AddSound(AV_SOUND_IMPACT, SOUND_RISES);
     level.Write();
+}
+
+void WriteInterrupt() {
     Effect stop(AV_FILE_INTERRUPT, 0.8f, AV_ATTACH_CHEST);
     stop.AddSparks({0xFFFFFF, 0xD070F0, 0x401060}, {26, 2.4f, 0.5f, 75, 4});
     stop.AddRing(0xC868F0, 26, 5, 0, 0.4f, {}, VEC_FRONT), stop.AddLight(0xE0A0FF, 26, 0, 0.08f, 0.4f);
     stop.Write();
+}
+
+void WriteStrike() {
     Effect strike(EFFECT_STRIKE, 0.6f, AV_ATTACH_HAND_RIGHT);
     strike.AddSparks(
         STEELY,
@@ -154,46 +166,48 @@ constexpr Effect::Sparks MakeCloud(u32 count, f32 size, f32 speed, f32 radius, f
             .isFlat = true};
 }
 
-void WriteBlasts() {  // explosions around the target, which then burns, freezes, shines or darkens
-    constexpr struct {
-        u32 file;
-        Glow glow;
-        f32 sparkSize;
-        f32 acceleration;  // positive: down; smoke and light rise
-        u32 sound;
-        void (*addFollowUp)(Effect * blast);
-    } BLASTS[] = {
-        // file, colours, size and acceleration of the sparks, sound, second phase
-        {EFFECT_FLAME, FIRE, 11, -70, SOUND_FIRE,
-         [](Effect * blast) { blast->AddSparks(FIRE, MakeCloud(110, 15, 10, 26, 70, -60)); }},
-        {EFFECT_FROST, ICE, 2.5f, 60, SOUND_COLD,
-         [](Effect * blast) { blast->AddMesh(MakeSpikes(ICICLES), 0, 1.4f); }},
-        {EFFECT_GLARE, PALE, 6, -20, SOUND_LIGHT,
-         [](Effect * blast) { blast->AddPillar(PALE.middleColor, 54, 130, 0, 0.1f, 0.8f); }},
-        {EFFECT_SHADE, DUSKY, 11, 30, SOUND_DARK,  // drawn in from all sides
-         [](Effect * blast) { blast->AddSparks(DUSKY, MakeCloud(80, 12, 6, 30, 46, 20)); }},
-        {EFFECT_POISON, LEAFY, 9, -20, SOUND_DARK,
-         [](Effect * blast) { blast->AddSparks(LEAFY, MakeCloud(70, 11, 8, 28, 24, -20)); }},
-        {EFFECT_BLOOD, CRIMSON, 6, 110, SOUND_DARK,
-         [](Effect * blast) { blast->AddSparks(CRIMSON, MakeCloud(60, 5, 6, 18, 90, 200)); }},
-        {EFFECT_THORNS, LEAFY, 3, 90, SOUND_EARTH,
-         [](Effect * blast) { blast->AddMesh(MakeSpikes(THORNS), 0, 1.4f); }},
-        {EFFECT_SONG, MARINE, 5, 70, SOUND_LIGHT,
-         [](Effect * blast) {  // waves of sound
-             for (const f32 begin : {0.15f, 0.35f, 0.55f})
-                 blast->AddRing(MARINE.middleColor, 14, 62, begin, begin + 0.6f, HEART);
-         }},
-        {EFFECT_GLASS, SILVERY, 4, 210, SOUND_COLD, [](Effect * blast) {  // splinters fall and glitter
-             blast->AddSparks(SILVERY, {.count = 70,
-                                        .size = 3,
-                                        .lifeSeconds = 0.7f,
-                                        .speed = 24,
-                                        .radius = 22,
-                                        .acceleration = {0, 0, 180},
-                                        .firstSeconds = 0.1f,
-                                        .lastSeconds = 0.7f,
-                                        .position = ZUp(0, 0, 64)});
-         }}};
+// Explosions around the target, which then burns, freezes, shines or darkens.
+constexpr struct {
+    u32 file;
+    Glow glow;
+    f32 sparkSize;
+    f32 acceleration;  // positive: down; smoke and light rise
+    u32 sound;
+    void (*addFollowUp)(Effect * blast);
+} BLASTS[] = {
+    // file, colours, size and acceleration of the sparks, sound, second phase
+    {EFFECT_FLAME, FIRE, 11, -70, SOUND_FIRE,
+     [](Effect * blast) { blast->AddSparks(FIRE, MakeCloud(110, 15, 10, 26, 70, -60)); }},
+    {EFFECT_FROST, ICE, 2.5f, 60, SOUND_COLD,
+     [](Effect * blast) { blast->AddMesh(MakeSpikes(ICICLES), 0, 1.4f); }},
+    {EFFECT_GLARE, PALE, 6, -20, SOUND_LIGHT,
+     [](Effect * blast) { blast->AddPillar(PALE.middleColor, 54, 130, 0, 0.1f, 0.8f); }},
+    {EFFECT_SHADE, DUSKY, 11, 30, SOUND_DARK,  // drawn in from all sides
+     [](Effect * blast) { blast->AddSparks(DUSKY, MakeCloud(80, 12, 6, 30, 46, 20)); }},
+    {EFFECT_POISON, LEAFY, 9, -20, SOUND_DARK,
+     [](Effect * blast) { blast->AddSparks(LEAFY, MakeCloud(70, 11, 8, 28, 24, -20)); }},
+    {EFFECT_BLOOD, CRIMSON, 6, 110, SOUND_DARK,
+     [](Effect * blast) { blast->AddSparks(CRIMSON, MakeCloud(60, 5, 6, 18, 90, 200)); }},
+    {EFFECT_THORNS, LEAFY, 3, 90, SOUND_EARTH,
+     [](Effect * blast) { blast->AddMesh(MakeSpikes(THORNS), 0, 1.4f); }},
+    {EFFECT_SONG, MARINE, 5, 70, SOUND_LIGHT,
+     [](Effect * blast) {  // waves of sound
+         for (const f32 begin : {0.15f, 0.35f, 0.55f})
+             blast->AddRing(MARINE.middleColor, 14, 62, begin, begin + 0.6f, HEART);
+     }},
+    {EFFECT_GLASS, SILVERY, 4, 210, SOUND_COLD, [](Effect * blast) {  // splinters fall and glitter
+         blast->AddSparks(SILVERY, {.count = 70,
+                                    .size = 3,
+                                    .lifeSeconds = 0.7f,
+                                    .speed = 24,
+                                    .radius = 22,
+                                    .acceleration = {0, 0, 180},
+                                    .firstSeconds = 0.1f,
+                                    .lastSeconds = 0.7f,
+                                    .position = ZUp(0, 0, 64)});
+     }}};
+
+void WriteBlasts() {
     for (const auto & [file, glow, sparkSize, acceleration, sound, addFollowUp] : BLASTS) {
         Effect blast(file, 1.5f, AV_ATTACH_GROUND);
         blast.AddSparks(glow, {.count = 70,
@@ -282,7 +296,7 @@ void WriteEmberRain() {
     rain.Write();
 }
 
-void WriteMagicEffects() {
+void WriteCastLights() {  // in the hands
     for (const u32 file : {EFFECT_CAST, EFFECT_CAST_LONG}) {
         const f32 seconds = file == EFFECT_CAST ? 1.2f : 5.5f;
         Effect cast(file, seconds, AV_ATTACH_BOTH_HANDS);  // one effect per hand
@@ -297,6 +311,9 @@ void WriteMagicEffects() {
             cast.AddLight(BLUE.middleColor, 20, 0, seconds - 0.9f, seconds);
         cast.Write();
     }
+}
+
+void WriteSchoolSigns() {  // on the ground below the caster
     constexpr struct {
         u32 file;
         Glow glow;
@@ -327,6 +344,9 @@ void WriteMagicEffects() {
                               .isFlat = true});
         cast.Write();
     }
+}
+
+void WriteJolt() {  // on the target of a bolt
     Effect jolt(EFFECT_JOLT, 0.9f, AV_ATTACH_CHEST);
     jolt.AddSparks(STORMY, {.count = 50,
                             .size = 2,
@@ -339,6 +359,9 @@ void WriteMagicEffects() {
         jolt.AddLight(STORMY.middleColor, 66 - 60 * begin, begin, begin + 0.03f, begin + 0.16f);
     jolt.AddRing(STORMY.middleColor, 20, 70, 0, 0.4f, ZUp(0, 0, -34));
     jolt.Write();
+}
+
+void WriteBlessings() {
     constexpr struct {
         u32 file;
         Glow glow;
@@ -359,6 +382,9 @@ void WriteMagicEffects() {
         bless.model.AddSound(AV_SOUND_IMPACT, SOUND_LIGHT);
         bless.Write();
     }
+}
+
+void WriteRitual() {
     Effect ritual(EFFECT_RITUAL, 2, AV_ATTACH_GROUND);
     ritual.AddSparks(GOLDEN, {.count = 34,
                               .size = 1.7f,
@@ -371,7 +397,10 @@ void WriteMagicEffects() {
                               .isFlat = true}),
         ritual.AddRing(0xFFC860, 14, 30, 0, 2);
     ritual.Write();
-    // A band of light that rotates around the agent while the skill lasts.
+}
+
+// A band of light that rotates around the agent while the skill lasts.
+void WriteAura() {
     Effect aura(EFFECT_AURA, 4, AV_ATTACH_GROUND);
     aura.AddSparks(GOLDEN, {.count = 56,
                             .size = 1.7f,
@@ -396,6 +425,9 @@ void WriteMagicEffects() {
     }
     aura.sequence.tracks.push_back({MDL_TRACK_SCALE, 1, {{0, 24}, {2, 25.5f}, {4, 24}}});
     aura.Write();
+}
+
+void WriteBolt() {  // connects two agents
     ModelFile bolt(EFFECT_BOLT);
     const u32 light = bolt.AddGlowMaterial(ImagePaint(
         32, 32,
@@ -422,8 +454,8 @@ void WriteMagicEffects() {
     bolt.Write();
 }
 
-void WriteGroundEffects() {
-    Effect cursor(AV_FILE_TARGET_CURSOR, 0.8f);  // the location that the player walks to
+void WriteTargetCursor() {  // the location that the player walks to
+    Effect cursor(AV_FILE_TARGET_CURSOR, 0.8f);
     cursor.AddRing(0xFFD870, 20, 5, 0, 0.7f), cursor.AddRing(0xFFF0B0, 30, 9, 0.12f, 0.8f),
         cursor.AddSparks(GOLDEN, {.count = 9,
                                   .size = 1.4f,
@@ -434,6 +466,9 @@ void WriteGroundEffects() {
                                   .lastSeconds = 0.2f,
                                   .isFlat = true});
     cursor.Write();
+}
+
+void WriteDropEffects() {  // for items on the ground: a glow, and a flash when they appear
     Effect drop(AV_FILE_DROP_GLOW, 3);
     drop.AddSparks(GOLDEN, {.count = 22,
                             .size = 1.3f,
@@ -457,6 +492,9 @@ void WriteGroundEffects() {
         appear.AddLight(0xFFE8B0, 24, 0, 0.15f, 0.7f, ZUp(0, 0, 23)),
         appear.AddRing(0xFFE0A0, 3, 22, 0, 0.5f);
     appear.Write();
+}
+
+void WriteStepDust() {
     constexpr struct {
         u32 file;
         Glow dust;
@@ -480,8 +518,12 @@ void WriteGroundEffects() {
                                    .isDust = true});
         puff.Write();
     }
-    constexpr Glow WATER = {0xE8F4FF, 0x90B8D0, 0x204860};
-    constexpr Coord3f WATER_SURFACE = ZUp(0, 0, 1);
+}
+
+constexpr Glow WATER = {0xE8F4FF, 0x90B8D0, 0x204860};
+constexpr Coord3f WATER_SURFACE = ZUp(0, 0, 1);
+
+void WriteSplash() {
     Effect splash(EFFECT_SPLASH, 1);
     splash.AddSparks(WATER, {.count = 40,
                              .size = 1.8f,
@@ -495,7 +537,10 @@ void WriteGroundEffects() {
         splash.AddRing(0x90B8D0, 5, 32, 0, 0.9f, WATER_SURFACE);
     splash.model.file.header.fileFlags = 0;  // stays in place when the agent walks on
     splash.Write();
-    // Rings around an agent in water, and foam behind it while it moves.
+}
+
+// Rings around an agent in water, and foam behind it while it moves.
+void WriteWake() {
     Effect wake(EFFECT_WAKE, 1.6f);
     wake.AddRing(0x7898A8, 8, 30, 0, 1.5f, WATER_SURFACE);
     wake.AddRing(0x587888, 6, 22, 0.7f, 1.6f, WATER_SURFACE);
@@ -746,6 +791,10 @@ void WriteArrowInHand() {
 
 void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    WriteCombatEffects(), WriteBlasts(), WriteDustClouds(), WriteEmberRain(), WriteMagicEffects(),
-        WriteGroundEffects(), WriteMarkers(), WriteFlags(), WriteAchievementEffects(), WriteArrowInHand();
+    WriteHits(), WriteDamageAndHealing(), WriteLevelUp(), WriteInterrupt(), WriteStrike();
+    WriteBlasts(), WriteDustClouds(), WriteEmberRain();
+    WriteCastLights(), WriteSchoolSigns(), WriteJolt(), WriteBlessings(), WriteRitual(), WriteAura(),
+        WriteBolt();
+    WriteTargetCursor(), WriteDropEffects(), WriteStepDust(), WriteSplash(), WriteWake();
+    WriteMarkers(), WriteFlags(), WriteAchievementEffects(), WriteArrowInHand();
 }
