@@ -346,7 +346,7 @@ f32 DeckHeight(f32 y) {  // rises from the ground at both ends
     return 26 * (1 - endFraction * endFraction);
 }
 
-void WriteBridge() {
+Mesh MakeBridgeMesh() {
     constexpr f32 HALF_LENGTH = BRIDGE_HALF_LENGTH, RAIL_X = BRIDGE_HALF_WIDTH;
     SdfModel bridge;
     const auto makeArch = [](f32 minHeight, f32 maxHeight, f32 halfWidth,
@@ -376,16 +376,16 @@ void WriteBridge() {
         if (heightAboveDeck < 0) return LayerColors{MasonryColor(point, STONE * 0.95f, 13, RUBBLE_MASONRY)};
         return LayerColors{MasonryColor(point, STONE, 22)};
     };
-    ModelFile model(PROP_BRIDGE);
-    model.AddTexturedMesh(
-        MeshMakeRigid(bridge, {{-42, -HALF_LENGTH - 5, -60}, {42, HALF_LENGTH + 5, 44}},
-                      {.cellSize = 3.6f, .maxTriangles = 700, .width = 512, .height = 256, .painter = paint}),
-        FINISH_PLAIN);
-    // The deck is polygon 1, with a portal to the ground at each end. The space below the deck is blocked.
-    MdlFile & file = model.file;
-    file.header.flags |= MDL_FLAG_STONE | MDL_FLAG_NEVER_FADES;
+    return MeshMakeRigid(
+        bridge, {{-42, -HALF_LENGTH - 5, -60}, {42, HALF_LENGTH + 5, 44}},
+        {.cellSize = 3.6f, .maxTriangles = 700, .width = 512, .height = 256, .painter = paint});
+}
+
+// The deck is polygon 1, with a portal to the ground at each end. The space below the deck is blocked.
+void AddBridgeOutline(MdlFile * file) {
+    constexpr f32 HALF_LENGTH = BRIDGE_HALF_LENGTH, RAIL_X = BRIDGE_HALF_WIDTH;
     const auto addPoint = [&](u8 polygon, u8 flags, u8 portal, u8 far, f32 x, f32 y, f32 height) {
-        file.outline.Add({polygon, flags, portal, far, ZUp(x, y, height)});
+        file->outline.Add({polygon, flags, portal, far, ZUp(x, y, height)});
     };
     for (const f32 end : {1.0f, -1.0f}) {
         const u8 portal = end > 0 ? 1 : 2;
@@ -402,18 +402,30 @@ void WriteBridge() {
     addPoint(1, 0, 2, 0, RAIL_X, -HALF_LENGTH, DeckHeight(HALF_LENGTH)),
         addPoint(1, 0, 0, 0, -RAIL_X, -HALF_LENGTH, DeckHeight(HALF_LENGTH));
     addPoint(1, MDL_OUTLINE_LOOP_END, 0, 0, -RAIL_X, HALF_LENGTH, DeckHeight(HALF_LENGTH));
-    file.radii.Add({.key = 0, .radius = HALF_LENGTH + 4});
+}
+
+void AddBridgeFloor(MdlFile * file) {
+    constexpr f32 HALF_LENGTH = BRIDGE_HALF_LENGTH, RAIL_X = BRIDGE_HALF_WIDTH;
     constexpr u32 PARTS = 12;
     for (u32 i = 0; i < PARTS; ++i) {
         const f32 y0 = HALF_LENGTH * (static_cast<f32>(i) * 2 / PARTS - 1),
                   y1 = HALF_LENGTH * (static_cast<f32>(i + 1) * 2 / PARTS - 1);
         const Coord3f a = ZUp(-RAIL_X, y0, DeckHeight(y0)), b = ZUp(RAIL_X, y0, DeckHeight(y0)),
                       c = ZUp(-RAIL_X, y1, DeckHeight(y1)), d = ZUp(RAIL_X, y1, DeckHeight(y1));
-        file.triangles.Add({{a, c, b}});
-        file.triangles.Add({{b, c, d}});
+        file->triangles.Add({{a, c, b}});
+        file->triangles.Add({{b, c, d}});
     }
-    file.floors.Add({PARTS * 2});
-    model.AddSilhouette(HALF_LENGTH, 40);
+    file->floors.Add({PARTS * 2});
+}
+
+void WriteBridge() {
+    ModelFile model(PROP_BRIDGE);
+    model.AddTexturedMesh(MakeBridgeMesh(), FINISH_PLAIN);
+    model.file.header.flags |= MDL_FLAG_STONE | MDL_FLAG_NEVER_FADES;
+    AddBridgeOutline(&model.file);
+    AddBridgeFloor(&model.file);
+    model.file.radii.Add({.key = 0, .radius = BRIDGE_HALF_LENGTH + 4});
+    model.AddSilhouette(BRIDGE_HALF_LENGTH, 40);
     model.Write();
 }
 

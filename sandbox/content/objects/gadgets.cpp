@@ -256,9 +256,21 @@ void WriteLever() {
     model.Write();
 }
 
-void WriteCatapult() {
-    const Coord3f axle = ZUp(0, 8, 34);
-    SdfModel frame, arm;
+LayerColors PaintCatapult(const SurfacePoint & point) {
+    const f32 x = std::fabs(point.position.x),
+              radius = std::hypot(std::fabs(point.position.y) - 44, -point.position.z - 12);
+    if (x > 27.6f && radius < 14)  // a wheel
+        return LayerColors{Mix(WoodColor(point, WOOD * 0.8f, VEC_UP), MetalColor(point, IRON),
+                               std::max(SmoothStep(11.4f, 11.8f, radius), SmoothStep(3.4f, 3, radius)))};
+    if (x < 20 && std::hypot(point.position.y - 8, -point.position.z - 34) < 6.5f)  // ropes on the axle
+        return LayerColors{
+            LINEN * (SurfaceLight(point) * (0.55f + 0.5f * std::fabs(std::sin(point.position.x * 2.4f))))};
+    return LayerColors{
+        WoodColor(point, WOOD, std::fabs(point.position.y) > 20 && x > 18 ? VEC_FRONT : VEC_UP)};
+}
+
+SdfModel MakeCatapultFrame() {
+    SdfModel frame;
     for (const f32 side : {1.0f, -1.0f}) {
         frame.Add(SdfBox(ZUp(side * 24, 0, 14), {4, 62, 4.5f}, 0.7f));
         frame.Add(SdfBox(ZUp(side * 24, 8, 38), {3.6f, 5, 26}, 0.7f));
@@ -270,29 +282,24 @@ void WriteCatapult() {
     for (const f32 y : {56.0f, -56.0f}) frame.Add(SdfBox(ZUp(0, y, 14), {27, 3.6f, 4}, 0.7f));
     frame.Add(SdfBox(ZUp(0, 9, 62), {28, 6, 4.5f}, 0.7f));
     frame.Add(SdfRoundCone(ZUp(-26, 8, 34), ZUp(26, 8, 34), 5, 5));
+    return frame;
+}
+
+void WriteCatapult() {
+    const Coord3f axle = ZUp(0, 8, 34);
+    SdfModel arm;
     arm.Add(SdfBox(ZUp(0, -24, 34), {2.8f, 36, 2.8f}, 0.6f));
     arm.Add(SdfEllipsoid(ZUp(0, -64, 37), {9.5f, 10, 6}));
     arm.Subtract(SdfEllipsoid(ZUp(0, -64, 43), {8, 8.5f, 7.5f}));
-    const auto paint = [](const SurfacePoint & point) {
-        const f32 x = std::fabs(point.position.x),
-                  radius = std::hypot(std::fabs(point.position.y) - 44, -point.position.z - 12);
-        if (x > 27.6f && radius < 14)  // a wheel
-            return LayerColors{Mix(WoodColor(point, WOOD * 0.8f, VEC_UP), MetalColor(point, IRON),
-                                   std::max(SmoothStep(11.4f, 11.8f, radius), SmoothStep(3.4f, 3, radius)))};
-        if (x < 20 && std::hypot(point.position.y - 8, -point.position.z - 34) < 6.5f)  // ropes on the axle
-            return LayerColors{LINEN * (SurfaceLight(point) *
-                                        (0.55f + 0.5f * std::fabs(std::sin(point.position.x * 2.4f))))};
-        return LayerColors{
-            WoodColor(point, WOOD, std::fabs(point.position.y) > 20 && x > 18 ? VEC_FRONT : VEC_UP)};
-    };
     ModelFile model(GADGET_CATAPULT, {{MDL_NONE, {}}, {0, axle}});
     model.AddTexturedMesh(
-        MeshMakeRigid(frame, {{-36, -64, -70}, {36, 64, 3}},
-                      {.cellSize = 2.2f, .maxTriangles = 640, .width = 256, .height = 256, .painter = paint}),
+        MeshMakeRigid(
+            MakeCatapultFrame(), {{-36, -64, -70}, {36, 64, 3}},
+            {.cellSize = 2.2f, .maxTriangles = 640, .width = 256, .height = 256, .painter = PaintCatapult}),
         FINISH_PLAIN);
-    Mesh beam =
-        MeshMakeRigid(arm, {{-11, -76, -45}, {11, 14, -28}},
-                      {.cellSize = 1.5f, .maxTriangles = 150, .width = 64, .height = 128, .painter = paint});
+    Mesh beam = MeshMakeRigid(
+        arm, {{-11, -76, -45}, {11, 14, -28}},
+        {.cellSize = 1.5f, .maxTriangles = 150, .width = 64, .height = 128, .painter = PaintCatapult});
     MeshTransform(&beam, {}, UNROTATED, UNSCALED, MOVING_BONE);
     model.AddTexturedMesh(beam, FINISH_PLAIN);
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, ZUp(0, 0, 40));

@@ -142,7 +142,7 @@ void WriteProjectile(u32 fileId, const Mesh & mesh, Finish finish, f32 length, P
     model.Write();
 }
 
-void WriteProjectiles() {
+void WriteArrow() {
     SdfModel arrow;
     arrow.Add(SdfRoundCone({0, -16, 0}, {0, 12, 0}, 0.28f, 0.28f));
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
@@ -168,6 +168,9 @@ void WriteProjectiles() {
                                                    : WoodColor(point, WOOD * 1.2f, VEC_FRONT)};
                                        }}),
                     FINISH_PLAIN, 14, NOT_BURNING, 0);
+}
+
+void WriteFireBolt() {
     SdfModel bolt;
     bolt.Add(SdfRoundCone({0, -5, 0}, {0, 2, 0}, 0.6f, 2.6f));
     WriteProjectile(PROJECTILE_FIRE,
@@ -184,7 +187,10 @@ void WriteProjectiles() {
                                                                   SmoothStep(-2, 4, point.position.y))};
                                        }}),
                     FINISH_GLOWING, 4, BURNING, 0);
-    SdfModel gleam;  // the tip of a thrown spear; the spear itself stays in the hand
+}
+
+void WriteSpearGleam() {  // the tip of a thrown spear; the spear itself stays in the hand
+    SdfModel gleam;
     gleam.Add(SdfRoundCone({0, -10, 0}, {0, 3, 0}, 0.15f, 0.8f));
     WriteProjectile(PROJECTILE_GLEAM,
                     MeshMakeRigid(gleam, {{-2, -12, -2}, {2, 5, 2}},
@@ -199,6 +205,9 @@ void WriteProjectiles() {
                                                                   SmoothStep(-10, 2, point.position.y)};
                                        }}),
                     FINISH_GLOWING, 4, NOT_BURNING, 0);
+}
+
+void WriteCatapultStone() {
     SdfModel stone;
     stone.Add(SdfEllipsoid({}, {7, 7.6f, 6.4f}));
     stone.Displace([](const Coord3f & p) { return 1.5f * (Noise(p * 0.3f) - 0.5f); });
@@ -219,4 +228,7 @@ void WriteProjectiles() {
 
 }  // namespace
 
-void WriteItemModels() { WritePouch(), WriteCoins(), WriteBottle(), WriteProjectiles(); }
+void WriteItemModels() {
+    WritePouch(), WriteCoins(), WriteBottle();
+    WriteArrow(), WriteFireBolt(), WriteSpearGleam(), WriteCatapultStone();
+}

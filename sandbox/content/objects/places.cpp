@@ -75,45 +75,12 @@ void WriteStair(u32 fileId, const Color & stone) {
     model.Write();
 }
 
-void WriteStands() {  // benches under an awning
-    constexpr u32 ROWS = 5;
-    constexpr f32 HALF_WIDTH = 104, FRONT_Y = 62, BACK_Y = -68, ROW_HEIGHT = 18,
-                  ROW_DEPTH = (FRONT_Y - BACK_Y) / ROWS, AWNING_HEIGHT = 176;
-    SdfModel stands;
-    for (u32 i = 0; i < ROWS; ++i) {
-        const f32 edge = FRONT_Y - ROW_DEPTH * static_cast<f32>(i),
-                  top = ROW_HEIGHT * static_cast<f32>(i + 1);
-        stands.Add(
-            SdfBox(ZUp(0, (edge + BACK_Y) / 2, top - 11), {HALF_WIDTH, (edge - BACK_Y) / 2, 11}, 0.4f));
-        stands.Add(SdfBox(ZUp(0, edge - 3, top - 1), {HALF_WIDTH + 2, 5, 1.6f}, 0.3f));
-    }
-    stands.Add(SdfBox(ZUp(0, BACK_Y + 2, 60), {HALF_WIDTH, 2, 72}, 0.3f));
-    for (const f32 x : {-HALF_WIDTH + 4, HALF_WIDTH - 4})
-        for (const f32 y : {BACK_Y + 3, 22.0f})
-            stands.Add(SdfBox(ZUp(x, y, AWNING_HEIGHT / 2 - 8),
-                              {2.6f, 2.6f, AWNING_HEIGHT / 2 + (y < 0 ? 6 : -8)}, 0.3f));
-    const Painter paint = [](const SurfacePoint & point) {
-        constexpr Color RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
-        const f32 height = -point.position.z, plank = std::fabs(std::remainder(point.position.x, 13.0f));
-        if (std::fabs(point.normal.z) > 0.6f) return LayerColors{WoodColor(point, WOOD * 1.3f, VEC_RIGHT)};
-        if (height > ROW_HEIGHT * ROWS + 3 && point.position.y > BACK_Y + 5)  // posts of the awning
-            return LayerColors{WoodColor(point, WOOD, VEC_UP)};
-        const bool isRed = static_cast<i32>(std::floor(height / ROW_HEIGHT)) % 2 == 0;
-        return LayerColors{WoodColor(point, isRed ? RED : LIME, VEC_UP) *
-                           (0.6f + 0.4f * SmoothStep(0.3f, 0.9f, plank))};
-    };
-    ModelFile model(PROP_STANDS);
-    model.AddTexturedMesh(
-        MeshMakeRigid(stands, {{-2, BACK_Y - 3, -AWNING_HEIGHT - 4}, {HALF_WIDTH + 4, FRONT_Y + 5, 24}},
-                      {.cellSize = 2,
-                       .maxTriangles = 130,
-                       .width = 256,
-                       .height = 256,
-                       .isMirrored = true,
-                       .painter = paint}),
-        FINISH_PLAIN);
+constexpr f32 STANDS_HALF_WIDTH = 104, STANDS_BACK_Y = -68, AWNING_HEIGHT = 176;
+
+Mesh MakeAwning() {
     Mesh awning = MeshGrid(8, 4, [](f32 u, f32 v) {
-        return ZUp((0.5f - u) * 2 * (HALF_WIDTH + 5), BACK_Y - 4 + 100 * std::min(v / 0.86f, 1.0f),
+        return ZUp((0.5f - u) * 2 * (STANDS_HALF_WIDTH + 5),
+                   STANDS_BACK_Y - 4 + 100 * std::min(v / 0.86f, 1.0f),
                    AWNING_HEIGHT - 20 * v - 5 * std::sin(u * 12.57f) * std::sin(u * 12.57f) -
                        (v > 0.9f ? 12.0f : 0.0f));
     });
@@ -127,14 +94,54 @@ void WriteStands() {  // benches under an awning
             return cloth;
         },
         IMAGE_NOT_DITHERED);
-    model.AddTexturedMesh(awning, FINISH_ALPHA_TEST);
-    model.AddObstacle({{-HALF_WIDTH - 6, BACK_Y - 12},
-                       {HALF_WIDTH + 6, BACK_Y - 12},
-                       {HALF_WIDTH + 6, FRONT_Y + 12},
-                       {-HALF_WIDTH - 6, FRONT_Y + 12}});
+    return awning;
+}
+
+void WriteStands() {  // benches under an awning
+    constexpr u32 ROWS = 5;
+    constexpr f32 FRONT_Y = 62, ROW_HEIGHT = 18, ROW_DEPTH = (FRONT_Y - STANDS_BACK_Y) / ROWS;
+    SdfModel stands;
+    for (u32 i = 0; i < ROWS; ++i) {
+        const f32 edge = FRONT_Y - ROW_DEPTH * static_cast<f32>(i),
+                  top = ROW_HEIGHT * static_cast<f32>(i + 1);
+        stands.Add(SdfBox(ZUp(0, (edge + STANDS_BACK_Y) / 2, top - 11),
+                          {STANDS_HALF_WIDTH, (edge - STANDS_BACK_Y) / 2, 11}, 0.4f));
+        stands.Add(SdfBox(ZUp(0, edge - 3, top - 1), {STANDS_HALF_WIDTH + 2, 5, 1.6f}, 0.3f));
+    }
+    stands.Add(SdfBox(ZUp(0, STANDS_BACK_Y + 2, 60), {STANDS_HALF_WIDTH, 2, 72}, 0.3f));
+    for (const f32 x : {-STANDS_HALF_WIDTH + 4, STANDS_HALF_WIDTH - 4})
+        for (const f32 y : {STANDS_BACK_Y + 3, 22.0f})
+            stands.Add(SdfBox(ZUp(x, y, AWNING_HEIGHT / 2 - 8),
+                              {2.6f, 2.6f, AWNING_HEIGHT / 2 + (y < 0 ? 6 : -8)}, 0.3f));
+    const Painter paint = [](const SurfacePoint & point) {
+        constexpr Color RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
+        const f32 height = -point.position.z, plank = std::fabs(std::remainder(point.position.x, 13.0f));
+        if (std::fabs(point.normal.z) > 0.6f) return LayerColors{WoodColor(point, WOOD * 1.3f, VEC_RIGHT)};
+        if (height > ROW_HEIGHT * ROWS + 3 && point.position.y > STANDS_BACK_Y + 5)  // posts of the awning
+            return LayerColors{WoodColor(point, WOOD, VEC_UP)};
+        const bool isRed = static_cast<i32>(std::floor(height / ROW_HEIGHT)) % 2 == 0;
+        return LayerColors{WoodColor(point, isRed ? RED : LIME, VEC_UP) *
+                           (0.6f + 0.4f * SmoothStep(0.3f, 0.9f, plank))};
+    };
+    ModelFile model(PROP_STANDS);
+    model.AddTexturedMesh(
+        MeshMakeRigid(stands,
+                      {{-2, STANDS_BACK_Y - 3, -AWNING_HEIGHT - 4}, {STANDS_HALF_WIDTH + 4, FRONT_Y + 5, 24}},
+                      {.cellSize = 2,
+                       .maxTriangles = 130,
+                       .width = 256,
+                       .height = 256,
+                       .isMirrored = true,
+                       .painter = paint}),
+        FINISH_PLAIN);
+    model.AddTexturedMesh(MakeAwning(), FINISH_ALPHA_TEST);
+    model.AddObstacle({{-STANDS_HALF_WIDTH - 6, STANDS_BACK_Y - 12},
+                       {STANDS_HALF_WIDTH + 6, STANDS_BACK_Y - 12},
+                       {STANDS_HALF_WIDTH + 6, FRONT_Y + 12},
+                       {-STANDS_HALF_WIDTH - 6, FRONT_Y + 12}});
     model.file.radii.Add({.key = 0, .radius = 130});
-    model.AddSilhouette(HALF_WIDTH, AWNING_HEIGHT);
-    model.AddCollisionBox(ZUp(0, BACK_Y / 2, 50), {HALF_WIDTH, -BACK_Y / 2, 50});
+    model.AddSilhouette(STANDS_HALF_WIDTH, AWNING_HEIGHT);
+    model.AddCollisionBox(ZUp(0, STANDS_BACK_Y / 2, 50), {STANDS_HALF_WIDTH, -STANDS_BACK_Y / 2, 50});
     model.Write();
 }
 
