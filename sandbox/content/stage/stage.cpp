@@ -792,16 +792,17 @@ Image PaintSmokePuff() {
     });
 }
 
-void WriteFires() {
-    ModelFile model(FILE_FIRES);
-    const u32 glow = model.AddGlowMaterial(PaintSmokePuff());
-    const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
-    const u32 flame = model.AddMaterial(
-        {.blend = GR_TEXOP_BLEND_ALPHA, .flags = flags, .sortOrder = GR_SORT_DEFAULT, .color = MDL_NONE},
-        {{.texture = model.AddTexture(PaintSmokePuff(), IMAGE_MIPMAPPED),
-          .blit = MDL_NONE,
-          .op = GR_TEXOP_LOAD}});
-    // Flames, and sparks in the wind.
+constexpr u32 FIRE_MATERIAL_FLAGS = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
+
+void AddFlames(ModelFile * model) {  // with sparks in the wind
+    const u32 glow = model->AddGlowMaterial(PaintSmokePuff());
+    const u32 flame = model->AddMaterial({.blend = GR_TEXOP_BLEND_ALPHA,
+                                          .flags = FIRE_MATERIAL_FLAGS,
+                                          .sortOrder = GR_SORT_DEFAULT,
+                                          .color = MDL_NONE},
+                                         {{.texture = model->AddTexture(PaintSmokePuff(), IMAGE_MIPMAPPED),
+                                           .blit = MDL_NONE,
+                                           .op = GR_TEXOP_LOAD}});
     std::vector<MdlEmitter> fires, embers;
     for (const Brazier & brazier : BRAZIERS) {
         const Coord3f bowl = {brazier.position.x, brazier.position.y, -37 - FLOOR};
@@ -822,43 +823,48 @@ void WriteFires() {
                                   .randomVelocity = {0, 14},
                                   .mass = {1, 1}}});
     }
-    model.AddCloud({.material = flame,
-                    .bone = MDL_NONE,
-                    .size = 1,
-                    .acceleration = {0, 0, -40},
-                    .drag = 0.3f,
-                    .lifetime = {0.45f, 0.85f},
-                    .flags = GR_CLOUD_QUAD_GEOMETRY},
-                   fires, {{0, 0x00FFF0B0}, {0.1f, 0xC0FFE890}, {0.35f, 0xA0FF9830}, {0.85f, 0x00902808}},
-                   {{0, 7}, {0.2f, 14}, {0.85f, 5}});
-    model.AddCloud({.material = glow,
-                    .bone = MDL_NONE,
-                    .size = 1.3f,
-                    .acceleration = {0, 0, -30},
-                    .drag = 0.1f,
-                    .lifetime = {1.2f, 2.6f},
-                    .flags = GR_CLOUD_QUAD_GEOMETRY},
-                   embers, {{0, 0xFFFFD080}, {1.2f, 0xE0FF8030}, {2.6f, 0x00A02010}});
-    MdlFile & file = model.file;
-    // Halos around the fires.
+    model->AddCloud({.material = flame,
+                     .bone = MDL_NONE,
+                     .size = 1,
+                     .acceleration = {0, 0, -40},
+                     .drag = 0.3f,
+                     .lifetime = {0.45f, 0.85f},
+                     .flags = GR_CLOUD_QUAD_GEOMETRY},
+                    fires, {{0, 0x00FFF0B0}, {0.1f, 0xC0FFE890}, {0.35f, 0xA0FF9830}, {0.85f, 0x00902808}},
+                    {{0, 7}, {0.2f, 14}, {0.85f, 5}});
+    model->AddCloud({.material = glow,
+                     .bone = MDL_NONE,
+                     .size = 1.3f,
+                     .acceleration = {0, 0, -30},
+                     .drag = 0.1f,
+                     .lifetime = {1.2f, 2.6f},
+                     .flags = GR_CLOUD_QUAD_GEOMETRY},
+                    embers, {{0, 0xFFFFD080}, {1.2f, 0xE0FF8030}, {2.6f, 0x00A02010}});
+}
+
+void AddHalos(ModelFile * model) {  // around the fires
     Mesh halo = MeshGrid(1, 1, [](f32 u, f32 v) { return Coord3f{(0.5f - u) * 92, 0, (v - 0.5f) * 92}; });
-    const u32 soft = model.AddTexture(
+    const u32 soft = model->AddTexture(
         ImagePaint(64, 64,
                    [](f32 u, f32 v) {
                        return FLAME * (0.42f * std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 2.2f));
                    }),
         IMAGE_MIPMAPPED);
-    const u32 shine = model.AddMaterial(
-        {.blend = GR_TEXOP_ADD, .flags = flags, .sortOrder = GR_SORT_DEFAULT, .color = MDL_NONE},
-        {{.texture = soft, .blit = MDL_NONE, .op = GR_TEXOP_LOAD}});
+    const u32 shine = model->AddMaterial({.blend = GR_TEXOP_ADD,
+                                          .flags = FIRE_MATERIAL_FLAGS,
+                                          .sortOrder = GR_SORT_DEFAULT,
+                                          .color = MDL_NONE},
+                                         {{.texture = soft, .blit = MDL_NONE, .op = GR_TEXOP_LOAD}});
     u32 bone = 1;
     for (const Brazier & brazier : BRAZIERS) {
-        file.bones.Add({0, brazier.position});
+        model->file.bones.Add({0, brazier.position});
         Mesh next = halo;
         MeshTransform(&next, brazier.position, UNROTATED, UNSCALED, static_cast<u8>(bone++));
-        model.AddMesh(next, shine, MDL_MESH_BILLBOARD);
+        model->AddMesh(next, shine, MDL_MESH_BILLBOARD);
     }
-    // A banner on a pole.
+}
+
+void AddBanner(ModelFile * model) {  // on a pole
     const Coord3f foot = ZUp(-132, -118, FLOOR);
     SdfModel pole;
     pole.Add(SdfRoundCone({}, ZUp(0, 0, 150), 1.8f, 1.3f));
@@ -875,8 +881,8 @@ void WriteFires() {
                                                          : WoodColor(point, WOOD * 0.8f, VEC_UP)};
                               });
     MeshTransform(&wood, foot);
-    model.AddTexturedMesh(wood, FINISH_PLAIN);
-    const u32 cloth = model.AddTexture(
+    model->AddTexturedMesh(wood, FINISH_PLAIN);
+    const u32 cloth = model->AddTexture(
         ImagePaint(128, 256,
                    [](f32 u, f32 v) {
                        const f32 side = std::fabs(u - 0.5f) * 2,
@@ -896,16 +902,21 @@ void WriteFires() {
                               (light * (0.86f + 0.2f * Noise({u * 90, v * 180, 0})));
                    }),
         IMAGE_COMPRESSED);
-    model.AddCloth(
+    model->AddCloth(
         {.columns = 6,
          .rows = 10,
          .bone = 0,
-         .material = model.AddMaterial(
+         .material = model->AddMaterial(
              {.blend = GR_TEXOP_LOAD, .sortOrder = GR_SORT_DEFAULT, .isLit = false, .color = MDL_NONE},
              {{.texture = cloth, .blit = MDL_NONE, .op = GR_TEXOP_LOAD}}),
          .position = [=](f32 u, f32 v) { return foot + ZUp(3 + 42 * u, 1.5f, 141 - 88 * v); },
          .uv = [](f32 u, f32 v) { return Coord2f{1 - u, v}; },
          .stiffness = 12});
+}
+
+void WriteFires() {
+    ModelFile model(FILE_FIRES);
+    AddFlames(&model), AddHalos(&model), AddBanner(&model);
     model.Write();
 }
 
