@@ -143,11 +143,109 @@ static f32 SoftLightAt(const SdfModel & face, const SurfacePoint & point) {
     return Clamp(visibility) * SmoothStep(-0.6f, 0.95f, MathDot3(point.normal, LIGHT));
 }
 
+static void BlendOver(Color * overlay, const Color & color, f32 opacity) {
+    opacity = Clamp(opacity);
+    const f32 alpha = opacity + overlay->a * (1 - opacity);
+    if (alpha <= 0) return;
+    *overlay = {(color.r * opacity + overlay->r * overlay->a * (1 - opacity)) / alpha,
+                (color.g * opacity + overlay->g * overlay->a * (1 - opacity)) / alpha,
+                (color.b * opacity + overlay->b * overlay->a * (1 - opacity)) / alpha, alpha};
+}
+
+// Collarbones, and the hollow between them
+static f32 ShadeCollarbones(const Coord3f & p, f32 skin) {
+    const f32 x = std::fabs(p.x), bone = p.z + 4.1f - 0.28f * x;
+    skin *= 1 + (0.05f * SmoothStep(0.35f, 0.05f, std::fabs(bone - 0.25f)) -
+                 0.13f * SmoothStep(0.45f, 0.05f, std::fabs(bone + 0.3f))) *
+                    SmoothStep(0.4f, 0.9f, x) * SmoothStep(4.2f, 2.5f, x);
+    return skin * (1 - 0.16f * SmoothStep(0.7f, 0.1f, std::hypot(x, (p.z + 4.2f) * 0.8f)) -
+                   0.12f * SmoothStep(0.5f, 0.05f, x) * SmoothStep(-5.6f, -7.2f, p.z));
+}
+
+// Fine hair at the hairline and on shaven heads
+static f32 ScalpHairAt(const Coord3f & p, f32 maxDensity) {
+    const f32 x = std::fabs(p.x),
+              scalpDistance = std::hypot(x / 3.2f, (p.y - 4.1f) / 3.3f, (p.z - 3.9f) / 3.8f);
+    return maxDensity * SmoothStep(1.06f, 1.24f, scalpDistance + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
+           SmoothStep(4.4f, 6.0f, p.z + 3 * SmoothStep(0.5f, -2, p.y));
+}
+
+static f32 BlushAt(const Coord3f & p) {  // reddish skin: cheeks, nose, chin
+    const f32 x = std::fabs(p.x);
+    return SmoothStep(1, 2.2f, p.y) * std::max({SmoothStep(1.9f, 0.1f, std::hypot(x - 1.9f, p.z - 3.2f)),
+                                                0.8f * SmoothStep(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)),
+                                                SmoothStep(2.2f, 0.4f, std::hypot(x, p.z - 0.5f))});
+}
+
+// Lips, the line between them, the corners
+static void PaintMouth(const Coord3f & p, const Face & face, f32 softness, f32 light, Color * overlay) {
+    const f32 x = std::fabs(p.x), mouthHeight = MouthHeightAt(x);
+    const f32 taper = std::sqrt(std::max(0.0f, 1 - x * x));  // lips taper toward the corners
+    const f32 upper = (0.34f * taper - 0.05f * SmoothStep(0.25f, 0, x)) * face.lips,
+              lower = 0.42f * taper * face.lips;
+    const f32 mouthWeight = SmoothStep(1.05f, 0.8f, x);
+    const f32 lip = p.z > mouthHeight ? SmoothStep(upper + 0.08f, upper - 0.05f, p.z - mouthHeight)
+                                      : SmoothStep(lower + 0.08f, lower - 0.05f, mouthHeight - p.z);
+    BlendOver(overlay,
+              Mix(Color{0.52f, 0.26f, 0.22f}, Color{0.57f, 0.27f, 0.24f}, softness) * light *
+                  (p.z > mouthHeight
+                       ? 0.88f
+                       : 1 + 0.18f * SmoothStep(0.6f, 0, std::hypot(x, (mouthHeight - p.z - 0.2f) * 3))),
+              mouthWeight * lip * (0.5f + 0.2f * softness));
+    BlendOver(overlay, {0.16f, 0.06f, 0.05f},
+              0.85f * SmoothStep(1.12f, 0.85f, x) *
+                  SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - mouthHeight)));
+}
+
+struct EyePoint {        // a position relative to an eye, whose opening has the shape of an almond
+    f32 x, z;            // from its centre, outwards and up
+    f32 cornerFraction;  // -1 and 1 at its corners
+    f32 tilt, upperLidZ, lowerLidZ;
+
+    EyePoint(const Coord3f & p, const Face & face, f32 softness)
+        : x(std::fabs(p.x) - EYE_X), z(p.z - EYE_H), cornerFraction(x / (EYE_HALF_WIDTH * face.eyes)),
+          tilt(face.eyeTilt * x) {
+        const f32 openWeight = Clamp(1 - cornerFraction * cornerFraction);
+        upperLidZ = tilt + (0.28f + 0.04f * softness) * face.eyes * std::pow(openWeight, 0.6f);
+        lowerLidZ = tilt - 0.24f * face.eyes * std::pow(openWeight, 0.8f);
+    }
+    bool IsBetweenCorners() const { return std::fabs(cornerFraction) < 1; }
+};
+
+static Color EyeballColor(const EyePoint & eye, const Color & iris) {
+    const f32 radius = std::hypot(eye.x - 0.04f, eye.z - 0.08f),
+              ball = 0.38f + 0.42f * SmoothStep(eye.upperLidZ, eye.upperLidZ - 0.35f, eye.z);
+    Color color = Mix(Color{0.74f, 0.71f, 0.67f}, Color{0.66f, 0.45f, 0.40f},
+                      0.35f * SmoothStep(0.5f, 1, std::fabs(eye.cornerFraction))) *
+                  ball;
+    color =
+        Mix(color, iris * (0.5f + 0.6f * SmoothStep(0.1f, 0.3f, radius) * SmoothStep(0.2f, -0.25f, eye.z)),
+            SmoothStep(0.35f, 0.30f, radius));
+    color = Mix(color, {0.10f, 0.10f, 0.12f}, SmoothStep(0.05f, 0.02f, std::fabs(radius - 0.32f)) * 0.7f);
+    color = Mix(color, {0.02f, 0.02f, 0.03f}, SmoothStep(0.21f, 0.17f, radius));
+    return Mix(color, {1, 1, 1}, SmoothStep(0.08f, 0.04f, std::hypot(eye.x - 0.04f, eye.z - 0.17f)));
+}
+
+static void PaintEye(const EyePoint & eye, const Face & face, f32 softness, Color * overlay) {
+    const f32 eyeWeight = eye.IsBetweenCorners() ? SmoothStep(-0.04f, 0.04f, eye.upperLidZ - eye.z) *
+                                                       SmoothStep(-0.04f, 0.04f, eye.z - eye.lowerLidZ)
+                                                 : 0;
+    const f32 lid = eye.IsBetweenCorners()
+                        ? std::fabs(eye.z - eye.upperLidZ - 0.02f)
+                        : std::hypot(std::fabs(eye.x) - EYE_HALF_WIDTH * face.eyes, eye.z - eye.tilt);
+    if (eyeWeight > 0) BlendOver(overlay, EyeballColor(eye, face.iris), eyeWeight);
+    BlendOver(overlay, {0.07f, 0.05f, 0.04f},
+              (0.75f + 0.25f * softness) * SmoothStep(0.07f + 0.03f * softness, 0.02f, lid));
+    BlendOver(overlay, {0.35f, 0.18f, 0.14f},
+              0.35f * SmoothStep(0.06f, 0.01f, std::fabs(eye.z - eye.lowerLidZ)) *
+                  (eye.IsBetweenCorners() ? 1.0f : 0.0f));
+}
+
 // The skin is grey, everything else in colour.
 static LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point, f32 softLight) {
     const Coord3f p = Head(sex).ToHeadSpace(point.position);
-    const f32 x = std::fabs(p.x),
-              relief = p.y > 1 && p.z > -0.5f ? ReliefLight(p, face, sex == MALE ? 0 : 1) : 1;
+    const f32 x = std::fabs(p.x), softness = sex == MALE ? 0 : 1,
+              relief = p.y > 1 && p.z > -0.5f ? ReliefLight(p, face, softness) : 1;
     const f32 shadedLight = (0.68f + 0.40f * softLight) * relief * (0.72f + 0.28f * point.ambientOcclusion) *
                             Mix(1, std::max(point.detailLight, 0.8f), 0.4f) * (1 - 0.13f * point.normal.z);
     // Shadows on the jaw of a woman would look like stubble.
@@ -160,97 +258,26 @@ static LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & po
                       0.06f * (Noise(p * 9) - 0.5f);  // blotches and pores
     const f32 chest = SmoothStep(-0.5f, -1.7f, p.z);  // 1 where the skin must match that of a bare chest
     f32 skin = Mix(light * (1 + roughness * grain), SurfaceLight(point), chest), blush = 0;
+    if (p.z < -1.5f) skin = ShadeCollarbones(p, skin);
+    skin *= 1 - ScalpHairAt(p, sex == MALE ? 0.28f : 0.14f);
     Color overlay = {0, 0, 0, 0};
-    const auto blend = [&](const Color & color, f32 opacity) {
-        opacity = Clamp(opacity);
-        const f32 alpha = opacity + overlay.a * (1 - opacity);
-        if (alpha <= 0) return;
-        overlay = {(color.r * opacity + overlay.r * overlay.a * (1 - opacity)) / alpha,
-                   (color.g * opacity + overlay.g * overlay.a * (1 - opacity)) / alpha,
-                   (color.b * opacity + overlay.b * overlay.a * (1 - opacity)) / alpha, alpha};
-    };
-    if (p.z < -1.5f) {  // collarbones, and the hollow between them
-        const f32 bone = p.z + 4.1f - 0.28f * x;
-        skin *= 1 + (0.05f * SmoothStep(0.35f, 0.05f, std::fabs(bone - 0.25f)) -
-                     0.13f * SmoothStep(0.45f, 0.05f, std::fabs(bone + 0.3f))) *
-                        SmoothStep(0.4f, 0.9f, x) * SmoothStep(4.2f, 2.5f, x);
-        skin *= 1 - 0.16f * SmoothStep(0.7f, 0.1f, std::hypot(x, (p.z + 4.2f) * 0.8f)) -
-                0.12f * SmoothStep(0.5f, 0.05f, x) * SmoothStep(-5.6f, -7.2f, p.z);
-    }
-    // Fine hair at the hairline and on shaven heads
-    const f32 scalpDistance = std::hypot(x / 3.2f, (p.y - 4.1f) / 3.3f, (p.z - 3.9f) / 3.8f);
-    skin *= 1 - (sex == MALE ? 0.28f : 0.14f) *
-                    SmoothStep(1.06f, 1.24f, scalpDistance + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
-                    SmoothStep(4.4f, 6.0f, p.z + 3 * SmoothStep(0.5f, -2, p.y));
     if (p.y > 1) {
-        // Reddish skin: cheeks, nose, chin
-        blush = SmoothStep(1, 2.2f, p.y) * std::max({SmoothStep(1.9f, 0.1f, std::hypot(x - 1.9f, p.z - 3.2f)),
-                                                     0.8f * SmoothStep(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)),
-                                                     SmoothStep(2.2f, 0.4f, std::hypot(x, p.z - 0.5f))});
-        // Lips, the line between them, the corners
-        const f32 softness = sex == MALE ? 0 : 1, mouthHeight = MouthHeightAt(x);
-        const f32 taper = std::sqrt(std::max(0.0f, 1 - x * x));  // lips taper toward the corners
-        const f32 upper = (0.34f * taper - 0.05f * SmoothStep(0.25f, 0, x)) * face.lips,
-                  lower = 0.42f * taper * face.lips;
-        const f32 mouthWeight = SmoothStep(1.05f, 0.8f, x);
-        const f32 lip = p.z > mouthHeight ? SmoothStep(upper + 0.08f, upper - 0.05f, p.z - mouthHeight)
-                                          : SmoothStep(lower + 0.08f, lower - 0.05f, mouthHeight - p.z);
-        blend(Mix(Color{0.52f, 0.26f, 0.22f}, Color{0.57f, 0.27f, 0.24f}, softness) * light *
-                  (p.z > mouthHeight
-                       ? 0.88f
-                       : 1 + 0.18f * SmoothStep(0.6f, 0, std::hypot(x, (mouthHeight - p.z - 0.2f) * 3))),
-              mouthWeight * lip * (0.5f + 0.2f * softness));
-        blend({0.16f, 0.06f, 0.05f}, 0.85f * SmoothStep(1.12f, 0.85f, x) *
-                                         SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - mouthHeight)));
-        blend({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.07f + 0.2f * face.beard : 0) * StubbleAt(p));
-        // Eyes: the opening between the lids has the shape of an almond
-        const f32 fromEyeX = x - EYE_X, fromEyeZ = p.z - EYE_H,
-                  cornerFraction = fromEyeX / (EYE_HALF_WIDTH * face.eyes);
-        const f32 openWeight = Clamp(1 - cornerFraction * cornerFraction), tilt = face.eyeTilt * fromEyeX;
-        const f32 upperLidZ = tilt + (0.28f + 0.04f * softness) * face.eyes * std::pow(openWeight, 0.6f),
-                  lowerLidZ = tilt - 0.24f * face.eyes * std::pow(openWeight, 0.8f);
-        const f32 eyeWeight = std::fabs(cornerFraction) < 1
-                                  ? SmoothStep(-0.04f, 0.04f, upperLidZ - fromEyeZ) *
-                                        SmoothStep(-0.04f, 0.04f, fromEyeZ - lowerLidZ)
-                                  : 0;
-        if (std::fabs(cornerFraction) < 1.25f && std::fabs(fromEyeZ) < 1) {
-            const f32 lid =
-                std::fabs(cornerFraction) < 1
-                    ? std::fabs(fromEyeZ - upperLidZ - 0.02f)
-                    : std::hypot(std::fabs(fromEyeX) - EYE_HALF_WIDTH * face.eyes, fromEyeZ - tilt);
-            if (eyeWeight > 0) {
-                const f32 radius = std::hypot(fromEyeX - 0.04f, fromEyeZ - 0.08f),
-                          ball = 0.38f + 0.42f * SmoothStep(upperLidZ, upperLidZ - 0.35f, fromEyeZ);
-                Color eye = Mix(Color{0.74f, 0.71f, 0.67f}, Color{0.66f, 0.45f, 0.40f},
-                                0.35f * SmoothStep(0.5f, 1, std::fabs(cornerFraction))) *
-                            ball;
-                eye = Mix(eye,
-                          face.iris * (0.5f + 0.6f * SmoothStep(0.1f, 0.3f, radius) *
-                                                  SmoothStep(0.2f, -0.25f, fromEyeZ)),
-                          SmoothStep(0.35f, 0.30f, radius));
-                eye = Mix(eye, {0.10f, 0.10f, 0.12f},
-                          SmoothStep(0.05f, 0.02f, std::fabs(radius - 0.32f)) * 0.7f);
-                eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.21f, 0.17f, radius));
-                eye = Mix(eye, {1, 1, 1},
-                          SmoothStep(0.08f, 0.04f, std::hypot(fromEyeX - 0.04f, fromEyeZ - 0.17f)));
-                blend(eye, eyeWeight);
-            }
-            blend({0.07f, 0.05f, 0.04f},
-                  (0.75f + 0.25f * softness) * SmoothStep(0.07f + 0.03f * softness, 0.02f, lid));
-            blend({0.35f, 0.18f, 0.14f}, 0.35f * SmoothStep(0.06f, 0.01f, std::fabs(fromEyeZ - lowerLidZ)) *
-                                             (std::fabs(cornerFraction) < 1 ? 1.0f : 0.0f));
-            skin *= 1 - 0.25f * SmoothStep(0.07f, 0.02f, std::fabs(fromEyeZ - upperLidZ - 0.26f)) *
-                            SmoothStep(1.2f, 0.9f, std::fabs(cornerFraction));
+        blush = BlushAt(p);
+        PaintMouth(p, face, softness, light, &overlay);
+        BlendOver(&overlay, {0.20f, 0.14f, 0.11f},
+                  (sex == MALE ? 0.07f + 0.2f * face.beard : 0) * StubbleAt(p));
+        const EyePoint eye(p, face, softness);
+        if (std::fabs(eye.cornerFraction) < 1.25f && std::fabs(eye.z) < 1) {
+            PaintEye(eye, face, softness, &overlay);
+            skin *= 1 - 0.25f * SmoothStep(0.07f, 0.02f, std::fabs(eye.z - eye.upperLidZ - 0.26f)) *
+                            SmoothStep(1.2f, 0.9f, std::fabs(eye.cornerFraction));
         }
-        blend({0.27f, 0.17f, 0.12f},
-              0.7f * SmoothStep(0.3f, 0.02f, std::fabs(p.z - BrowHeightAt(x, softness))) *
-                  SmoothStep(0.4f, 0.8f, x) * SmoothStep(2.4f, 1.9f, x));  // below the brows
-        // Nostrils
-        blend({0.14f, 0.06f, 0.05f},
-              0.8f *
-                  SmoothStep(0.14f, 0.05f,
-                             std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - face.noseTip * 0.5f) * 1.4f)) *
-                  (p.y > 3.5f ? 1 : 0));
+        BlendOver(&overlay, {0.27f, 0.17f, 0.12f},
+                  0.7f * SmoothStep(0.3f, 0.02f, std::fabs(p.z - BrowHeightAt(x, softness))) *
+                      SmoothStep(0.4f, 0.8f, x) * SmoothStep(2.4f, 1.9f, x));  // below the brows
+        const f32 nostrilDistance = std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - face.noseTip * 0.5f) * 1.4f);
+        BlendOver(&overlay, {0.14f, 0.06f, 0.05f},
+                  0.8f * SmoothStep(0.14f, 0.05f, nostrilDistance) * (p.y > 3.5f ? 1 : 0));
     }
     const f32 shade =
         Clamp(1 - shadedLight) * (1 - chest);  // warm, because grey shadows also look like bruises
