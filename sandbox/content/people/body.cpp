@@ -51,80 +51,81 @@ static std::vector<LoftSection> ScaleSections(std::vector<LoftSection> sections,
     return sections;
 }
 
-SdfModel BodyModel(Sex sex) {
+static void AddTrunkAndNeck(SdfModel * body, Sex sex) {
     const Build & build = BUILDS[sex];
     const Coord3f * joints = RIGS[sex].joints;
     const bool isMale = sex == MALE;
-    SdfModel body;
     const Sdf trunk =
         SdfLoft(ZUp(0, 0, TRUNK_FOOT), ZUp(0, 0, 60), VEC_FRONT, build.trunk, isMale ? 0.3f : 0.8f);
-    body.Add(trunk);
-    body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(30, -joints[BONE_SPINE].z - 1.5f)), BONE_PELVIS);
-    body.AddBoneInfluence(
+    body->Add(trunk);
+    body->AddBoneInfluence(SdfIntersect(trunk, SdfSlab(30, -joints[BONE_SPINE].z - 1.5f)), BONE_PELVIS);
+    body->AddBoneInfluence(
         SdfIntersect(trunk, SdfSlab(-joints[BONE_SPINE].z - 1.5f, -joints[BONE_CHEST].z - 2)), BONE_SPINE);
-    body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(-joints[BONE_CHEST].z - 2, 62)), BONE_CHEST);
+    body->AddBoneInfluence(SdfIntersect(trunk, SdfSlab(-joints[BONE_CHEST].z - 2, 62)), BONE_CHEST);
     if (isMale) {
-        AddMirroredPair(&body, SdfEllipsoid(ZUp(3.3f, 2.9f, 53.3f), {3.5f, 1.4f, 2.5f}, {0, 0.25f, 0}), 1.3f,
+        AddMirroredPair(body, SdfEllipsoid(ZUp(3.3f, 2.9f, 53.3f), {3.5f, 1.4f, 2.5f}, {0, 0.25f, 0}), 1.3f,
                         BONE_CHEST);
     } else {
-        AddMirroredPair(&body, SdfEllipsoid(ZUp(2.3f, 2.7f, 50.2f), {2.3f, 2.5f, 2.3f}), 1.1f, BONE_CHEST);
+        AddMirroredPair(body, SdfEllipsoid(ZUp(2.3f, 2.7f, 50.2f), {2.3f, 2.5f, 2.3f}), 1.1f, BONE_CHEST);
     }
-    AddMirroredPair(&body,
+    AddMirroredPair(body,
                     SdfEllipsoid(ZUp(3.0f, -2.7f, -joints[BONE_THIGH_R].z + 0.8f),
                                  isMale ? Coord3f{3.1f, 2.5f, 3.2f} : Coord3f{3.3f, 2.7f, 3.2f}),
                     1.8f, BONE_PELVIS);
     // The neck, and its slope to the shoulders
-    const Coord3f neck = joints[BONE_NECK], shoulder = joints[BONE_ARM_R];
-    body.Add(SdfRoundCone(neck + ZUp(0, -0.4f, -2.2f), joints[BONE_HEAD] + ZUp(0, -0.1f, 1.3f),
-                          build.neckBase, build.neckTop),
-             1.5f, BONE_NECK);
-    AddMirroredPair(&body,
+    const Coord3f neck = joints[BONE_NECK];
+    body->Add(SdfRoundCone(neck + ZUp(0, -0.4f, -2.2f), joints[BONE_HEAD] + ZUp(0, -0.1f, 1.3f),
+                           build.neckBase, build.neckTop),
+              1.5f, BONE_NECK);
+    AddMirroredPair(body,
                     SdfRoundCone(neck + ZUp(1, -0.8f, isMale ? 1.2f : 0.2f),
-                                 shoulder + ZUp(-1.0f, -0.5f, 0.5f), 1.8f * build.shoulder,
+                                 joints[BONE_ARM_R] + ZUp(-1.0f, -0.5f, 0.5f), 1.8f * build.shoulder,
                                  1.6f * build.shoulder),
                     2.0f, BONE_COLLAR_R);
-    // Arm: shoulder muscle, upper arm, forearm
-    const f32 armThickness = build.arm;
-    AddMirroredPair(&body,
-                    SdfEllipsoid(Mix(shoulder, joints[BONE_FOREARM_R], 0.12f),
-                                 Coord3f{2.8f, 2.8f, 3.4f} * build.shoulder, {0, 0.6f, 0}),
-                    2.0f * build.shoulder, BONE_ARM_R);
-    const f32 arm = Length(joints[BONE_FOREARM_R] - shoulder),
-              forearm = Length(joints[BONE_HAND_R] - joints[BONE_FOREARM_R]);
-    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
+}
+
+// A part of a limb, from its joint to the next one, on both sides. sections: relative to a man
+static void AddLimb(SdfModel * body, const Coord3f * joints, u8 bone, f32 thickness, f32 blend,
+                    const std::vector<LoftSection> & sections) {
+    AddMirroredPair(body,
+                    SdfLoft(joints[bone], joints[bone + 1], VEC_FRONT, ScaleSections(sections, thickness)),
+                    blend, bone);
+}
+
+static void AddArms(SdfModel * body, const Build & build, const Coord3f * joints) {
+    const Coord3f shoulder = joints[BONE_ARM_R], elbow = joints[BONE_FOREARM_R];
     AddMirroredPair(
-        &body,
-        SdfLoft(
-            shoulder, joints[BONE_FOREARM_R], VEC_FRONT,
-            ScaleSections({{0, 2.4f, 2.4f, 2.4f}, {arm * 0.5f, 2.0f, 2.3f, 2.2f}, {arm, 1.7f, 1.7f, 1.7f}},
-                          armThickness)),
-        1.5f, BONE_ARM_R);
-    AddMirroredPair(&body,
-                    SdfLoft(joints[BONE_FOREARM_R], joints[BONE_HAND_R], VEC_FRONT,
-                            ScaleSections({{0, 1.75f, 1.7f, 1.7f},
-                                           {forearm * 0.3f, 2.0f, 1.9f, 1.8f},
-                                           {forearm, 1.15f, 1.3f, 1.3f}},
-                                          armThickness)),
-                    0.8f, BONE_FOREARM_R);
-    // Leg
+        body,
+        SdfEllipsoid(Mix(shoulder, elbow, 0.12f), Coord3f{2.8f, 2.8f, 3.4f} * build.shoulder, {0, 0.6f, 0}),
+        2.0f * build.shoulder, BONE_ARM_R);
+    const f32 arm = Length(elbow - shoulder), forearm = Length(joints[BONE_HAND_R] - elbow);
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
+    AddLimb(body, joints, BONE_ARM_R, build.arm, 1.5f,
+            {{0, 2.4f, 2.4f, 2.4f}, {arm * 0.5f, 2.0f, 2.3f, 2.2f}, {arm, 1.7f, 1.7f, 1.7f}});
+    AddLimb(body, joints, BONE_FOREARM_R, build.arm, 0.8f,
+            {{0, 1.75f, 1.7f, 1.7f}, {forearm * 0.3f, 2.0f, 1.9f, 1.8f}, {forearm, 1.15f, 1.3f, 1.3f}});
+}
+
+static void AddLegs(SdfModel * body, const Build & build, const Coord3f * joints) {
     const f32 thigh = Length(joints[BONE_SHIN_R] - joints[BONE_THIGH_R]),
               shin = Length(joints[BONE_FOOT_R] - joints[BONE_SHIN_R]);
-    AddMirroredPair(&body,
-                    SdfLoft(joints[BONE_THIGH_R], joints[BONE_SHIN_R], VEC_FRONT,
-                            ScaleSections({{-1, 3.5f, 3.6f, 3.8f, -0.1f},
-                                           {thigh * 0.3f, 3.5f, 3.7f, 3.6f, 0.2f},
-                                           {thigh * 0.7f, 2.7f, 2.9f, 2.7f, 0.2f},
-                                           {thigh, 2.25f, 2.35f, 2.2f, 0.1f}},
-                                          build.thigh)),
-                    1.2f, BONE_THIGH_R);
-    AddMirroredPair(&body,
-                    SdfLoft(joints[BONE_SHIN_R], joints[BONE_FOOT_R], VEC_FRONT,
-                            ScaleSections({{0, 2.2f, 2.25f, 2.2f, 0.1f},
-                                           {shin * 0.3f, 2.35f, 2.0f, 2.9f, -0.2f},
-                                           {shin * 0.65f, 1.7f, 1.6f, 1.9f, -0.1f},
-                                           {shin, 1.3f, 1.45f, 1.5f}},
-                                          build.calf)),
-                    0.8f, BONE_SHIN_R);
+    AddLimb(body, joints, BONE_THIGH_R, build.thigh, 1.2f,
+            {{-1, 3.5f, 3.6f, 3.8f, -0.1f},
+             {thigh * 0.3f, 3.5f, 3.7f, 3.6f, 0.2f},
+             {thigh * 0.7f, 2.7f, 2.9f, 2.7f, 0.2f},
+             {thigh, 2.25f, 2.35f, 2.2f, 0.1f}});
+    AddLimb(body, joints, BONE_SHIN_R, build.calf, 0.8f,
+            {{0, 2.2f, 2.25f, 2.2f, 0.1f},
+             {shin * 0.3f, 2.35f, 2.0f, 2.9f, -0.2f},
+             {shin * 0.65f, 1.7f, 1.6f, 1.9f, -0.1f},
+             {shin, 1.3f, 1.45f, 1.5f}});
+}
+
+SdfModel BodyModel(Sex sex) {
+    SdfModel body;
+    AddTrunkAndNeck(&body, sex);
+    AddArms(&body, BUILDS[sex], RIGS[sex].joints);
+    AddLegs(&body, BUILDS[sex], RIGS[sex].joints);
     return body;
 }
 
