@@ -91,6 +91,7 @@ private:
     static f32 HeightAboveFace(const Coord3f & local);
     bool HasHangingHair() const { return m_style.isHanging; }
     void AddHangingParts();
+    void AddSpikes();
     f32 StrandNoise(const Coord3f & position, f32 fine) const;  // 0 to 1, constant along each strand
     f32 EdgeRaggedness(const Coord3f & position) const;         // how much the lengths of strands differ
     f32 CoordAcrossStrands(const Coord3f & position) const;
@@ -147,6 +148,23 @@ f32 Hair::Thickness(const Coord3f & p) const {
                       SmoothStep(0, HasHangingHair() ? 1.3f : 2.0f, hairlineDistance);
 }
 
+// The longest are at the crown; every other one is a pair.
+void Hair::AddSpikes() {
+    for (u32 i = 0; i < 17; ++i) {
+        const f32 angle = 0.92f - 0.19f * static_cast<f32>(i), side = i % 2 ? 0.5f : 0.0f;
+        const f32 length = (i % 2 ? 2.6f : 3.4f) - 1.0f * SmoothStep(0.1f, 0.9f, angle) -
+                           1.6f * SmoothStep(-0.5f, -2, angle);
+        // spikeAngle: 0 is up, positive is toward the front
+        const auto spikePoint = [&](f32 x, f32 spikeAngle, f32 distance) {
+            return m_head.At(x, -0.6f + (distance + 0.1f) * std::sin(spikeAngle),
+                             5.6f + distance * std::cos(spikeAngle));
+        };
+        m_hair.Add(m_head.Cone(spikePoint(side, angle, 3.6f),
+                               spikePoint(2 * side, angle - 0.14f, 4.0f + length), 1.1f - side, 0.15f),
+                   0.25f);
+    }
+}
+
 void Hair::AddHangingParts() {
     const auto pointAt = [this](f32 x, f32 y, f32 height) { return m_head.At(x, y, height); };
     switch (m_cut) {
@@ -162,22 +180,7 @@ void Hair::AddHangingParts() {
         m_hair.Add(m_head.Cone(pointAt(0, -5.4f, 6.6f), pointAt(0, -6.3f, 3.6f), 0.75f, 1.15f), 0.4f);
         m_hair.Add(m_head.Cone(pointAt(0, -6.3f, 3.6f), pointAt(0, -5.4f, -2.2f), 1.15f, 0.3f), 0.4f);
         break;
-    case CREST:
-        // Spikes, the longest at the crown; every other one is a pair.
-        for (u32 i = 0; i < 17; ++i) {
-            const f32 angle = 0.92f - 0.19f * static_cast<f32>(i), side = i % 2 ? 0.5f : 0.0f;
-            const f32 length = (i % 2 ? 2.6f : 3.4f) - 1.0f * SmoothStep(0.1f, 0.9f, angle) -
-                               1.6f * SmoothStep(-0.5f, -2, angle);
-            // spikeAngle: 0 is up, positive is toward the front
-            const auto spikePoint = [&](f32 x, f32 spikeAngle, f32 distance) {
-                return pointAt(x, -0.6f + (distance + 0.1f) * std::sin(spikeAngle),
-                               5.6f + distance * std::cos(spikeAngle));
-            };
-            m_hair.Add(m_head.Cone(spikePoint(side, angle, 3.6f),
-                                   spikePoint(2 * side, angle - 0.14f, 4.0f + length), 1.1f - side, 0.15f),
-                       0.25f);
-        }
-        break;
+    case CREST: AddSpikes(); break;
     case BOB:
         m_hair.Add(m_head.Loft(pointAt(0, -0.8f, 0.2f), pointAt(0, -0.8f, 6),
                                {{0, 3.5f, 1.6f, 3.2f}, {2.7f, 3.9f, 2.2f, 3.9f}, {5.8f, 3.6f, 2.4f, 4.0f}}),
