@@ -323,14 +323,24 @@ public:
         dip.hipOffset.z -= 0.45f, dip.hipOffset.y += 0.3f, dip.chest.x += 1.5f;
         dip.arms[0].hand.z -= 0.02f, dip.arms[1].hand.z -= 0.025f;
         AddLoop(AvSeqKey(AV_SEQ_COMBAT_IDLE, weaponClass), 1.5f, {{0, pose}, {0.75f, dip}});
-
-        PersonPose wind = pose, hit = pose, through = pose;
+        if (weaponClass == ANIM_BOW) return AddBowShot(pose);
+        const Strike strike = GetStrike(pose, weaponClass);
+        AddOneShot(
+            AvSeqKey(AV_SEQ_ATTACK, weaponClass), 1.0f,
+            {{0, pose}, {0.28f, strike.wind}, {0.45f, strike.hit}, {0.58f, strike.through}, {1.0f, pose}})
+            .events = {{AV_EVENT_EXECUTE, 0.45f}, {AV_EVENT_RECOVER, 0.8f}};
+    }
+    struct Strike {
+        PersonPose wind, hit, through;  // draws back, hits, follows through
+    };
+    static Strike GetStrike(const PersonPose & pose, char weaponClass) {
+        PersonPose wind = pose, hit = pose;
         wind.hipOffset = {0.2f, -1.4f, -2.9f}, wind.hips.z = 40, wind.chest = {0, 4, 22},
         wind.head = {-3, 0, -50};
         hit.hipOffset = {-0.4f, 2.6f, -3.6f}, hit.hips = {9, 0, -4}, hit.chest = {13, -3, -24},
         hit.head = {-15, 0, 22};
         hit.legs[0].pitch = 30, hit.legs[0].toesBend = 24;
-        through = hit;
+        PersonPose through = hit;
         ArmPose &back = wind.arms[0], &strike = hit.arms[0], &followThrough = through.arms[0];
         switch (weaponClass) {
         case ANIM_SHIELD:
@@ -362,36 +372,34 @@ public:
             followThrough = {{0.08f, 0.76f, -0.06f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.55f, 0.8f}};
             wind.arms[1].hand = {0.05f, 0.5f, -0.2f}, hit.arms[1].hand = {0.5f, -0.1f, -0.5f};
             break;
-        case ANIM_BOW: {  // the left side faces the target; the right hand draws the string
-            PersonPose aim = pose;
-            aim.hips.z = 66, aim.chest = {0, 0, 12}, aim.head = {0, 0, -74}, aim.hipOffset = {0, 0, -1.6f};
-            aim.arms[1] = {{0.94f, -0.18f, 0.02f}, {0.2f, 0.2f, -1}, {0.1f, 0, 1}};
-            aim.arms[0] = {{-0.34f, 0.30f, 0.06f}, {1, 0.1f, 0.25f}, {0.3f, 0.2f, 0.9f}};
-            PersonPose reach = aim, loose = aim;
-            reach.arms[0] = {{0.04f, -0.10f, 0.30f}, {1, -0.2f, 0.6f}, {0.2f, -0.4f, 0.8f}};
-            PersonPose notch = aim;
-            notch.arms[0] = {{-0.97f, 0, -0.07f}, {0.9f, 0.5f, 0.2f}, {0.3f, 0.2f, 0.9f}};
-            loose.arms[0].hand = {0.02f, 0.20f, 0.04f}, loose.arms[0].elbow = {1, -0.3f, 0.2f};
-            AddOneShot(AvSeqKey(AV_SEQ_ATTACK, weaponClass), 1.3f,
-                       {{0, pose},
-                        {0.14f, reach},
-                        {0.28f, notch},
-                        {0.50f, aim},
-                        {0.58f, aim},
-                        {0.68f, loose},
-                        {0.9f, loose},
-                        {1.3f, pose}})
-                .events = {{AV_EVENT_ARROW, 0.20f}, {AV_EVENT_EXECUTE, 0.60f}, {AV_EVENT_RECOVER, 1.05f}};
-            return;
-        }
         default:  // a punch
             back = {{0.30f, -0.22f, -0.30f}, {0.8f, -1, -0.2f}, {-0.3f, 0.4f, 0.8f}};
             strike = {{-0.10f, 0.90f, 0.04f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
             followThrough = {{-0.16f, 0.66f, -0.08f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
         }
-        AddOneShot(AvSeqKey(AV_SEQ_ATTACK, weaponClass), 1.0f,
-                   {{0, pose}, {0.28f, wind}, {0.45f, hit}, {0.58f, through}, {1.0f, pose}})
-            .events = {{AV_EVENT_EXECUTE, 0.45f}, {AV_EVENT_RECOVER, 0.8f}};
+        return {wind, hit, through};
+    }
+    // The left side faces the target; the right hand draws the string.
+    void AddBowShot(const PersonPose & pose) {
+        PersonPose aim = pose;
+        aim.hips.z = 66, aim.chest = {0, 0, 12}, aim.head = {0, 0, -74}, aim.hipOffset = {0, 0, -1.6f};
+        aim.arms[1] = {{0.94f, -0.18f, 0.02f}, {0.2f, 0.2f, -1}, {0.1f, 0, 1}};
+        aim.arms[0] = {{-0.34f, 0.30f, 0.06f}, {1, 0.1f, 0.25f}, {0.3f, 0.2f, 0.9f}};
+        PersonPose reach = aim, loose = aim;
+        reach.arms[0] = {{0.04f, -0.10f, 0.30f}, {1, -0.2f, 0.6f}, {0.2f, -0.4f, 0.8f}};
+        PersonPose notch = aim;
+        notch.arms[0] = {{-0.97f, 0, -0.07f}, {0.9f, 0.5f, 0.2f}, {0.3f, 0.2f, 0.9f}};
+        loose.arms[0].hand = {0.02f, 0.20f, 0.04f}, loose.arms[0].elbow = {1, -0.3f, 0.2f};
+        AddOneShot(AvSeqKey(AV_SEQ_ATTACK, ANIM_BOW), 1.3f,
+                   {{0, pose},
+                    {0.14f, reach},
+                    {0.28f, notch},
+                    {0.50f, aim},
+                    {0.58f, aim},
+                    {0.68f, loose},
+                    {0.9f, loose},
+                    {1.3f, pose}})
+            .events = {{AV_EVENT_ARROW, 0.20f}, {AV_EVENT_EXECUTE, 0.60f}, {AV_EVENT_RECOVER, 1.05f}};
     }
 
     void AddGaits(const Gait & walk) {
@@ -464,7 +472,7 @@ public:
             .events = {{AV_EVENT_EXECUTE, 0.42f}};
     }
 
-    void AddFalling() {
+    void AddFlinching() {
         const PersonPose pose = GetCombatPose(m_sex, ANIM_UNARMED);
         PersonPose struck = pose;
         struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.hipOffset.y -= 1,
@@ -483,8 +491,10 @@ public:
         // Archers look over a shoulder while they aim, but not while they run.
         addFlinch(ANIM_BOW, aiming, struckWhileAiming, TRUNK);
         addFlinch(ANIM_HAMMER, pose, struck, TRUNK_AND_HEAD);  // otherwise hammers would use that of bows
+    }
 
-        // On the back, flat on the ground
+    void AddFalling() {  // on the back, flat on the ground
+        const PersonPose pose = GetCombatPose(m_sex, ANIM_UNARMED);
         PersonPose reel = pose, sit = pose, flat = pose;
         reel.hipOffset = {0, -3, -3}, reel.hips = {-22, 4, 8}, reel.chest = {-12, 4, 0},
         reel.head = {10, 0, 0};
@@ -567,7 +577,7 @@ public:
             .events = {{AV_EVENT_EXECUTE, 0.55f}};
     }
 
-    void AddEmotes() {
+    void AddGestures() {
         const PersonPose pose = GetRelaxedPose(m_sex);
         PersonPose up = pose, left = pose, right = pose;
         // Waving
@@ -614,7 +624,10 @@ public:
         proud.head.x = -4;
         AddOneShot(AV_SEQ_EMOTE_PROFESSION, 2.4f,
                    {{0, pose}, {0.3f, crouch}, {0.7f, proud}, {1.8f, proud}, {2.4f, pose}});
-        // A dance: four beats to each side
+    }
+
+    void AddDance() {  // four beats to each side
+        const PersonPose pose = GetRelaxedPose(m_sex);
         std::vector<Key> steps;
         for (u32 beat = 0; beat < 8; ++beat) {
             const f32 side = beat < 4 ? 1.0f : -1.0f, off = beat % 2 ? 1.0f : 0.0f;
@@ -631,7 +644,10 @@ public:
             steps.push_back({static_cast<f32>(beat) * 0.45f, d});
         }
         for (const u32 dance : {AV_SEQ_EMOTE_DANCE, AV_SEQ_EMOTE_PARTNERS}) AddLoop(dance, 3.6f, steps);
-        // Lip movement: only the jaw
+    }
+
+    void AddLipMovement() {  // only the jaw
+        const PersonPose pose = GetRelaxedPose(m_sex);
         PersonPose open = pose;
         open.jaw = 13;
         AddLoop(AV_SEQ_LIP_SYNC, 0.6f, {{0, pose}, {0.15f, open}, {0.3f, pose}, {0.45f, open}}).boneMask =
@@ -653,7 +669,7 @@ std::vector<Sequence> PeopleMakeSequences(Sex sex, bool isMonster) {
     for (const char weaponClass :
          {ANIM_UNARMED, ANIM_SHIELD, ANIM_SWORD, ANIM_HAMMER, ANIM_BOW, ANIM_STAFF, ANIM_ROD, ANIM_SPEAR})
         maker.AddCombat(weaponClass);
-    maker.AddGaits(isMonster ? PROWL : WALK), maker.AddCasting(), maker.AddFalling(), maker.AddSitting(),
-        maker.AddEmotes();
+    maker.AddGaits(isMonster ? PROWL : WALK), maker.AddCasting(), maker.AddFlinching(), maker.AddFalling(),
+        maker.AddSitting(), maker.AddGestures(), maker.AddDance(), maker.AddLipMovement();
     return sequences;
 }
