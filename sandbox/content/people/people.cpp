@@ -82,63 +82,71 @@ static Mesh KeepRightHalf(Mesh mesh) {
     return mesh;
 }
 
-void ContentWriteAll() {
-    struct Job {
-        u32 fileId;
-        Piece piece;  // PIECES: not an inventory item
-        Sex sex;
-        Finish finish;
-        std::function<Mesh(Job *)> make;
-        bool isForPlayers = true;  // items of other characters have no icon
-        Mesh mesh = {};
-        FacialHair facialHair = {};
-        Mesh looseHair = {};
-    };
-    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    std::vector<Job> models;
+struct ModelJob {
+    u32 fileId;
+    Piece piece;  // PIECES: not an inventory item
+    Sex sex;
+    Finish finish;
+    std::function<Mesh(ModelJob *)> make;
+    bool isForPlayers = true;  // items of other characters have no icon
+    Mesh mesh = {};
+    FacialHair facialHair = {};
+    Mesh looseHair = {};
+};
+
+// Heads, hair and clothes
+static std::vector<ModelJob> ListModels() {
+    std::vector<ModelJob> models;
     for (const Sex sex : {MALE, FEMALE}) {
         for (u32 i = 0; i < FACES; ++i)
             models.push_back({FaceFileId(sex, i), PIECES, sex, FINISH_SKIN,
-                              [=](Job * job) { return FaceMake(sex, i, &job->facialHair); }});
+                              [=](ModelJob * job) { return FaceMake(sex, i, &job->facialHair); }});
         for (u32 i = 0; i < HAIR_STYLES; ++i)
             models.push_back({HairFileId(sex, i), PIECES, sex, FINISH_HAIR_ALPHA_TEST,
-                              [=](Job * job) { return HairMake(sex, i, &job->looseHair); }});
+                              [=](ModelJob * job) { return HairMake(sex, i, &job->looseHair); }});
         for (const Outfit outfit : {BARE, LEATHER, PLATE, ROBE})
             for (const Piece piece : {TORSO, LEGS, FEET, HANDS, HEADGEAR})
                 if (outfit != BARE || piece != HEADGEAR)
                     models.push_back({ClothesFileId(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
                                       ClothesAreSkin(outfit, piece) ? FINISH_SKIN : FINISH_DYED,
-                                      [=](Job *) { return ClothesMakeMesh(sex, outfit, piece); }});
+                                      [=](ModelJob *) { return ClothesMakeMesh(sex, outfit, piece); }});
         for (u32 i = 0; i < TRADES; ++i)
             for (const Piece piece : {TORSO, LEGS, HEADGEAR})
                 if (const auto trade = static_cast<Trade>(i); TradeHas(sex, trade, piece))
                     models.push_back({TradeClothesFileId(sex, trade, piece), piece, sex, FINISH_DYED,
-                                      [=](Job *) { return TradeMakeMesh(sex, trade, piece); }, trade < WORK});
+                                      [=](ModelJob *) { return TradeMakeMesh(sex, trade, piece); },
+                                      trade < WORK});
     }
+    return models;
+}
+
+static void WriteModel(const ModelJob & job) {
+    // Faces without their own model use the first one.
+    ContentSetDownloadTime(job.fileId == FaceFileId(job.sex, 0) ? DOWNLOAD_AT_START : DOWNLOAD_IN_BACKGROUND);
+    ModelFile model(job.fileId, PeopleMakeBones(job.sex));
+    // Meshes close to another one keep their distance in low levels of detail, too.
+    constexpr f32 CLOSE = 0.4f;
+    constexpr u32 NO_FLAGS = 0;
+    model.AddTexturedMesh(job.mesh, job.finish, NO_FLAGS,
+                          job.piece == PIECES ? MeshSimplify(job.mesh, CLOSE) : Mesh());
+    if (const Mesh & beard = job.facialHair.beard; !beard.vertices.empty())
+        model.AddTexturedMesh(beard, FINISH_HAIR_ALPHA_TEST, NO_FLAGS, MeshSimplify(beard, CLOSE));
+    if (const Mesh & brows = job.facialHair.brows; !brows.vertices.empty())
+        model.AddTexturedMesh(brows, FINISH_HAIR_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
+    if (!job.looseHair.vertices.empty())
+        model.AddTexturedMesh(job.looseHair, FINISH_HAIR_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
+    model.Write();
+    if (job.piece != PIECES && job.isForPlayers)
+        IconWrite(job.fileId, job.piece == HANDS ? KeepRightHalf(job.mesh) : job.mesh, job.finish,
+                  RotationAbout(VEC_UP, 20));
+}
+
+void ContentWriteAll() {
+    std::vector<ModelJob> models = ListModels();
     std::vector<std::function<void()>> jobs;
-    for (Job & job : models) jobs.push_back([&job] { job.mesh = job.make(&job); });
+    for (ModelJob & model : models) jobs.push_back([&model] { model.mesh = model.make(&model); });
     RunInParallel(jobs);
-    for (const Job & job : models) {
-        // Faces without their own model use the first one.
-        ContentSetDownloadTime(job.fileId == FaceFileId(job.sex, 0) ? DOWNLOAD_AT_START
-                                                                    : DOWNLOAD_IN_BACKGROUND);
-        ModelFile model(job.fileId, PeopleMakeBones(job.sex));
-        // Meshes close to another one keep their distance in low levels of detail, too.
-        constexpr f32 CLOSE = 0.4f;
-        constexpr u32 NO_FLAGS = 0;
-        model.AddTexturedMesh(job.mesh, job.finish, NO_FLAGS,
-                              job.piece == PIECES ? MeshSimplify(job.mesh, CLOSE) : Mesh());
-        if (const Mesh & beard = job.facialHair.beard; !beard.vertices.empty())
-            model.AddTexturedMesh(beard, FINISH_HAIR_ALPHA_TEST, NO_FLAGS, MeshSimplify(beard, CLOSE));
-        if (const Mesh & brows = job.facialHair.brows; !brows.vertices.empty())
-            model.AddTexturedMesh(brows, FINISH_HAIR_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
-        if (!job.looseHair.vertices.empty())
-            model.AddTexturedMesh(job.looseHair, FINISH_HAIR_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
-        model.Write();
-        if (job.piece != PIECES && job.isForPlayers)
-            IconWrite(job.fileId, job.piece == HANDS ? KeepRightHalf(job.mesh) : job.mesh, job.finish,
-                      RotationAbout(VEC_UP, 20));
-    }
+    for (const ModelJob & model : models) WriteModel(model);
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     for (const Sex sex : {MALE, FEMALE}) WriteBody(sex), WriteCape(sex);
     WriteWeaponModels();
