@@ -227,67 +227,72 @@ f32 Pulse(f32 t, f32 begin, f32 peak, f32 end) {
     return SmoothStep(begin, peak, t) * SmoothStep(end, peak, t);
 }
 
-std::vector<Sequence> MakeSequences() {
-    const auto sequenceKey = [](u32 base) { return AvSeqKey(base, 'u'); };
-    const auto idlePose = [](f32 t) {
-        SpiderPose pose;
-        const f32 breath = std::sin(2 * TWO_PI * t);
-        pose.body.z = -1.5f + 0.5f * breath, pose.abdomen = 2 * breath,
-        pose.jaws = 5 * std::sin(4 * TWO_PI * t);
-        pose.feet[0].z = 5 * Pulse(t, 0.1f, 0.2f, 0.3f), pose.feet[4].z = 5 * Pulse(t, 0.6f, 0.7f, 0.8f);
-        return pose;
-    };
-    const auto combatPose = [](f32 t) {
-        SpiderPose pose;
-        const f32 breath = std::sin(t * TWO_PI);
-        pose.body = {0, -2, 1 + 0.8f * breath}, pose.pitch = -13, pose.abdomen = -8 + 2 * breath,
-        pose.jaws = 16 + 6 * breath;
-        // raises the front legs
-        for (const u32 i : {0u, 4u}) pose.feet[i] = {-2, 5, 18 + 3 * breath * (i ? 1 : -1)};
-        return pose;
-    };
-    std::vector<Sequence> sequences = {SampleSequence(sequenceKey(AV_SEQ_IDLE), 3.6f, idlePose),
-                                       SampleSequence(AV_SEQ_FIRST, 3.6f, idlePose),
-                                       SampleSequence(sequenceKey(AV_SEQ_COMBAT_IDLE), 1.3f, combatPose)};
-    sequences.push_back(
-        SampleSequence(sequenceKey(AV_SEQ_WALK), 0.5f, [](f32 t) { return CrawlPose(t, 80, 0.5f); }));
-    sequences.push_back(
-        SampleSequence(sequenceKey(AV_SEQ_RUN), 0.26f, [](f32 t) { return CrawlPose(t, 200, 0.26f); }));
-    for (u32 i = 3; i < 5; ++i)
-        sequences[i].events = {{AV_EVENT_FOOT_RIGHT, 0.02f},
-                               {AV_EVENT_FOOT_LEFT, sequences[i].seconds * 0.5f}};
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_ATTACK), 1, [&](f32 t) {  // rears up, then strikes
-        SpiderPose pose = combatPose(0);
-        const f32 rear = Pulse(t, 0, 0.28f, 0.46f), strike = Pulse(t, 0.32f, 0.45f, 0.9f);
-        pose.body = {0, -2 - 5 * rear + 13 * strike, 1 + 8 * rear - 3 * strike},
-        pose.pitch = -13 - 24 * rear + 26 * strike, pose.jaws = 16 + 34 * rear - 20 * strike,
-        pose.abdomen = -8 + 20 * rear;
-        for (const u32 i : {0u, 4u})  // the front legs
-            pose.feet[i] = {-2, 5 - 4 * rear + 12 * strike, 18 + 16 * rear - 17 * strike};
-        return pose;
-    }));
-    sequences.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_FLINCH), 0.45f, [&](f32 t) {
-        SpiderPose pose = combatPose(0);
-        const f32 hit = Pulse(t, 0, 0.25f, 1);
-        pose.body = {2 * hit, -2 - 5 * hit, 1 - 5 * hit}, pose.roll = 10 * hit, pose.pitch = -13 + 16 * hit;
-        pose.abdomen = -8 + 30 * hit, pose.jaws = 16 + 30 * hit;
-        return pose;
-    }));
-    sequences.back().boneMask = 1u << ABDOMEN | 1u << JAWS;  // other bones continue to run or attack
+SpiderPose IdlePose(f32 t) {
+    SpiderPose pose;
+    const f32 breath = std::sin(2 * TWO_PI * t);
+    pose.body.z = -1.5f + 0.5f * breath, pose.abdomen = 2 * breath, pose.jaws = 5 * std::sin(4 * TWO_PI * t);
+    pose.feet[0].z = 5 * Pulse(t, 0.1f, 0.2f, 0.3f), pose.feet[4].z = 5 * Pulse(t, 0.6f, 0.7f, 0.8f);
+    return pose;
+}
 
-    const auto fallingPose = [&](f32 t) {  // falls onto its back and draws in its legs
-        SpiderPose pose = combatPose(0);
-        const f32 leap = Pulse(t, 0.05f, 0.3f, 0.6f), flip = SmoothStep(0.15f, 0.6f, t);
-        pose.body = {0, -2 * (1 - flip), Mix(1.0f, -5.0f, flip) + 14 * leap}, pose.roll = 178 * flip,
-        pose.pitch = -13 * (1 - flip), pose.abdomen = -8 * (1 - flip), pose.curl = SmoothStep(0.2f, 0.85f, t);
-        return pose;
+SpiderPose CombatPose(f32 t) {
+    SpiderPose pose;
+    const f32 breath = std::sin(t * TWO_PI);
+    pose.body = {0, -2, 1 + 0.8f * breath}, pose.pitch = -13, pose.abdomen = -8 + 2 * breath,
+    pose.jaws = 16 + 6 * breath;
+    // raises the front legs
+    for (const u32 i : {0u, 4u}) pose.feet[i] = {-2, 5, 18 + 3 * breath * (i ? 1 : -1)};
+    return pose;
+}
+
+SpiderPose AttackPose(f32 t) {  // rears up, then strikes
+    SpiderPose pose = CombatPose(0);
+    const f32 rear = Pulse(t, 0, 0.28f, 0.46f), strike = Pulse(t, 0.32f, 0.45f, 0.9f);
+    pose.body = {0, -2 - 5 * rear + 13 * strike, 1 + 8 * rear - 3 * strike},
+    pose.pitch = -13 - 24 * rear + 26 * strike, pose.jaws = 16 + 34 * rear - 20 * strike,
+    pose.abdomen = -8 + 20 * rear;
+    for (const u32 i : {0u, 4u})  // the front legs
+        pose.feet[i] = {-2, 5 - 4 * rear + 12 * strike, 18 + 16 * rear - 17 * strike};
+    return pose;
+}
+
+SpiderPose FlinchPose(f32 t) {
+    SpiderPose pose = CombatPose(0);
+    const f32 hit = Pulse(t, 0, 0.25f, 1);
+    pose.body = {2 * hit, -2 - 5 * hit, 1 - 5 * hit}, pose.roll = 10 * hit, pose.pitch = -13 + 16 * hit;
+    pose.abdomen = -8 + 30 * hit, pose.jaws = 16 + 30 * hit;
+    return pose;
+}
+
+SpiderPose FallingPose(f32 t) {  // falls onto its back and draws in its legs
+    SpiderPose pose = CombatPose(0);
+    const f32 leap = Pulse(t, 0.05f, 0.3f, 0.6f), flip = SmoothStep(0.15f, 0.6f, t);
+    pose.body = {0, -2 * (1 - flip), Mix(1.0f, -5.0f, flip) + 14 * leap}, pose.roll = 178 * flip,
+    pose.pitch = -13 * (1 - flip), pose.abdomen = -8 * (1 - flip), pose.curl = SmoothStep(0.2f, 0.85f, t);
+    return pose;
+}
+
+std::vector<Sequence> MakeSequences() {
+    std::vector<Sequence> sequences;
+    const auto add = [&](u32 base, f32 seconds, const std::function<SpiderPose(f32)> & poseAt) -> Sequence & {
+        sequences.push_back(SampleSequence(AvSeqKey(base, 'u'), seconds, poseAt));
+        return sequences.back();
     };
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_DIE), 1.5f, fallingPose));
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_KNOCKED_DOWN), 0.7f, fallingPose));
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_LIE), 1, [&](f32) { return fallingPose(1); }));
-    sequences.push_back(
-        SampleSequence(sequenceKey(AV_SEQ_GET_UP), 1, [&](f32 t) { return fallingPose(1 - t); }));
+    const auto addGait = [&](u32 base, f32 seconds, const std::function<SpiderPose(f32)> & poseAt) {
+        add(base, seconds, poseAt).events = {{AV_EVENT_FOOT_RIGHT, 0.02f},
+                                             {AV_EVENT_FOOT_LEFT, seconds * 0.5f}};
+    };
+    add(AV_SEQ_IDLE, 3.6f, IdlePose);
+    sequences.push_back(SampleSequence(AV_SEQ_FIRST, 3.6f, IdlePose));
+    add(AV_SEQ_COMBAT_IDLE, 1.3f, CombatPose);
+    addGait(AV_SEQ_WALK, 0.5f, [](f32 t) { return CrawlPose(t, 80, 0.5f); });
+    addGait(AV_SEQ_RUN, 0.26f, [](f32 t) { return CrawlPose(t, 200, 0.26f); });
+    add(AV_SEQ_ATTACK, 1, AttackPose).events = {{AV_EVENT_EXECUTE, 0.45f}};
+    add(AV_SEQ_FLINCH, 0.45f, FlinchPose).boneMask =
+        1u << ABDOMEN | 1u << JAWS;  // other bones continue to run or attack
+    add(AV_SEQ_DIE, 1.5f, FallingPose), add(AV_SEQ_KNOCKED_DOWN, 0.7f, FallingPose);
+    add(AV_SEQ_LIE, 1, [](f32) { return FallingPose(1); });
+    add(AV_SEQ_GET_UP, 1, [](f32 t) { return FallingPose(1 - t); });
     return sequences;
 }
 

@@ -318,82 +318,85 @@ f32 Pulse(f32 t, f32 begin, f32 peak, f32 end) {
     return SmoothStep(begin, peak, t) * SmoothStep(end, peak, t);
 }
 
+WolfPose IdlePose(f32 t) {
+    WolfPose pose;
+    const f32 breath = std::sin(2 * TWO_PI * t);
+    pose.body.z = -0.3f + 0.15f * breath, pose.backBend = breath * 0.7f, pose.neckPitch = 3 + 1.5f * breath,
+    pose.headTurn = 16 * std::sin(t * TWO_PI), pose.tailYaw = 9 * std::sin(t * TWO_PI + 1),
+    pose.jawAngle = 3 + breath;
+    return pose;
+}
+
+WolfPose CombatPose(f32 t) {
+    WolfPose pose;
+    const f32 breath = std::sin(t * TWO_PI);
+    pose.body = {0, -1.5f, -4.5f + 0.4f * breath}, pose.pitch = 5, pose.neckPitch = 26 + 2 * breath,
+    pose.jawAngle = 15 + 4 * breath, pose.tailPitch = 22;
+    for (Coord3f & foot : pose.feet) foot.x = 1.8f;
+    pose.feet[0].y = 3, pose.feet[3].y = -3;
+    return pose;
+}
+
+WolfPose AttackPose(f32 t) {  // leaps at the opponent's throat and bites
+    WolfPose pose = CombatPose(0);
+    const f32 crouch = Pulse(t, 0, 0.22f, 0.42f), spring = Pulse(t, 0.24f, 0.45f, 0.85f);
+    pose.body = {0, -1.5f - 7 * crouch + 15 * spring, -4.5f - 4 * crouch + 13 * spring},
+    pose.pitch = 5 + 6 * crouch - 27 * spring, pose.neckPitch = 26 + 6 * crouch - 22 * spring;
+    pose.jawAngle = 14 + 30 * Pulse(t, 0.2f, 0.40f, 0.47f) - 12 * Pulse(t, 0.43f, 0.48f, 0.6f),
+    pose.tailPitch = 22 + 14 * spring;
+    for (u32 i : {0u, 1u})  // the front paws
+        pose.feet[i].z = 15 * spring, pose.feet[i].y += 15 * spring, pose.footPitches[i] = 40 * spring;
+    return pose;
+}
+
+WolfPose FlinchPose(f32 t) {
+    WolfPose pose = CombatPose(0);
+    const f32 hit = Pulse(t, 0, 0.25f, 1);
+    pose.body = {1.5f * hit, -1.5f - 3 * hit, -4.5f - 2 * hit}, pose.headTurn = 30 * hit,
+    pose.neckPitch = 26 + 12 * hit, pose.roll = 6 * hit, pose.tailPitch = 22 - 40 * hit;
+    return pose;
+}
+
+WolfPose FallingPose(f32 t) {  // collapses and falls on its side
+    WolfPose pose = CombatPose(0);
+    const f32 sink = SmoothStep(0, 0.4f, t), fall = SmoothStep(0.3f, 0.8f, t);
+    pose.body = {7 * fall, 0, Mix(-4.5f - 9 * sink, -29.5f, fall)}, pose.roll = 86 * fall,
+    pose.pitch = 5 * (1 - fall), pose.neckPitch = 26 + 12 * sink * (1 - fall) - 16 * fall,
+    pose.tailPitch = 22 - 30 * fall, pose.jawAngle = 12;
+    // the feet of both sides end in front of the belly, one pair above the other
+    for (u32 i = 0; i < 4; ++i) {
+        const f32 side = i % 2 ? -1.0f : 1.0f;
+        pose.feet[i] = Mix(
+            pose.feet[i],
+            Coord3f{i % 2 ? 29.0f : -26.0f, (i < 2 ? 5.0f : -5.0f) + side * 2, i % 2 ? 11.0f : 2.5f}, fall),
+        pose.footPitches[i] = 30 * fall;
+    }
+    return pose;
+}
+
 std::vector<Sequence> MakeSequences() {
-    const auto sequenceKey = [](u32 base) { return AvSeqKey(base, 'u'); };
-    const auto idlePose = [](f32 t) {
-        WolfPose pose;
-        const f32 breath = std::sin(2 * TWO_PI * t);
-        pose.body.z = -0.3f + 0.15f * breath, pose.backBend = breath * 0.7f,
-        pose.neckPitch = 3 + 1.5f * breath, pose.headTurn = 16 * std::sin(t * TWO_PI),
-        pose.tailYaw = 9 * std::sin(t * TWO_PI + 1), pose.jawAngle = 3 + breath;
-        return pose;
+    std::vector<Sequence> sequences;
+    const auto add = [&](u32 base, f32 seconds, const std::function<WolfPose(f32)> & poseAt) -> Sequence & {
+        sequences.push_back(SampleSequence(AvSeqKey(base, 'u'), seconds, poseAt));
+        return sequences.back();
     };
-    const auto combatPose = [](f32 t) {
-        WolfPose pose;
-        const f32 breath = std::sin(t * TWO_PI);
-        pose.body = {0, -1.5f, -4.5f + 0.4f * breath}, pose.pitch = 5, pose.neckPitch = 26 + 2 * breath,
-        pose.jawAngle = 15 + 4 * breath, pose.tailPitch = 22;
-        for (Coord3f & foot : pose.feet) foot.x = 1.8f;
-        pose.feet[0].y = 3, pose.feet[3].y = -3;
-        return pose;
+    const auto addGait = [&](u32 base, f32 seconds, const std::function<WolfPose(f32)> & poseAt) {
+        add(base, seconds, poseAt).events = {{AV_EVENT_FOOT_RIGHT, 0.02f},
+                                             {AV_EVENT_FOOT_LEFT, seconds * 0.5f}};
     };
-    std::vector<Sequence> sequences = {SampleSequence(sequenceKey(AV_SEQ_IDLE), 4, idlePose),
-                                       SampleSequence(AV_SEQ_FIRST, 4, idlePose),
-                                       SampleSequence(sequenceKey(AV_SEQ_COMBAT_IDLE), 1.2f, combatPose)};
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_WALK), 0.72f, [](f32 t) {
-        return GaitPose(t, 80, 0.72f, 0.62f, 4, {0, 0.5f, 0.75f, 0.25f}, 0);
-    }));
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_RUN), 0.42f, [](f32 t) {
-        return GaitPose(t, 240, 0.42f, 0.30f, 8, {0.06f, 0, 0.5f, 0.56f}, 1.8f);
-    }));
-    for (u32 i = 3; i < 5; ++i)
-        sequences[i].events = {{AV_EVENT_FOOT_RIGHT, 0.02f},
-                               {AV_EVENT_FOOT_LEFT, sequences[i].seconds * 0.5f}};
-    // Leaps at the opponent's throat and bites.
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_ATTACK), 1, [&](f32 t) {
-        WolfPose pose = combatPose(0);
-        const f32 crouch = Pulse(t, 0, 0.22f, 0.42f), spring = Pulse(t, 0.24f, 0.45f, 0.85f);
-        pose.body = {0, -1.5f - 7 * crouch + 15 * spring, -4.5f - 4 * crouch + 13 * spring},
-        pose.pitch = 5 + 6 * crouch - 27 * spring, pose.neckPitch = 26 + 6 * crouch - 22 * spring;
-        pose.jawAngle = 14 + 30 * Pulse(t, 0.2f, 0.40f, 0.47f) - 12 * Pulse(t, 0.43f, 0.48f, 0.6f),
-        pose.tailPitch = 22 + 14 * spring;
-        for (u32 i : {0u, 1u})  // the front paws
-            pose.feet[i].z = 15 * spring, pose.feet[i].y += 15 * spring, pose.footPitches[i] = 40 * spring;
-        return pose;
-    }));
-    sequences.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_FLINCH), 0.5f, [&](f32 t) {
-        WolfPose pose = combatPose(0);
-        const f32 hit = Pulse(t, 0, 0.25f, 1);
-        pose.body = {1.5f * hit, -1.5f - 3 * hit, -4.5f - 2 * hit}, pose.headTurn = 30 * hit,
-        pose.neckPitch = 26 + 12 * hit, pose.roll = 6 * hit, pose.tailPitch = 22 - 40 * hit;
-        return pose;
-    }));
-    sequences.back().boneMask =
-        // other bones continue to run or attack
-        1u << NECK | 1u << HEAD | 1u << JAW | 1u << TAIL | 1u << TIP;
-    const auto fallingPose = [&](f32 t) {  // collapses and falls on its side
-        WolfPose pose = combatPose(0);
-        const f32 sink = SmoothStep(0, 0.4f, t), fall = SmoothStep(0.3f, 0.8f, t);
-        pose.body = {7 * fall, 0, Mix(-4.5f - 9 * sink, -29.5f, fall)}, pose.roll = 86 * fall,
-        pose.pitch = 5 * (1 - fall), pose.neckPitch = 26 + 12 * sink * (1 - fall) - 16 * fall,
-        pose.tailPitch = 22 - 30 * fall, pose.jawAngle = 12;
-        // the feet of both sides end in front of the belly, one pair above the other
-        for (u32 i = 0; i < 4; ++i) {
-            const f32 side = i % 2 ? -1.0f : 1.0f;
-            pose.feet[i] =
-                Mix(pose.feet[i],
-                    Coord3f{i % 2 ? 29.0f : -26.0f, (i < 2 ? 5.0f : -5.0f) + side * 2, i % 2 ? 11.0f : 2.5f},
-                    fall),
-            pose.footPitches[i] = 30 * fall;
-        }
-        return pose;
-    };
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_DIE), 1.5f, fallingPose));
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_KNOCKED_DOWN), 0.7f, fallingPose));
-    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_LIE), 1, [&](f32) { return fallingPose(1); }));
-    sequences.push_back(
-        SampleSequence(sequenceKey(AV_SEQ_GET_UP), 1, [&](f32 t) { return fallingPose(1 - t); }));
+    add(AV_SEQ_IDLE, 4, IdlePose);
+    sequences.push_back(SampleSequence(AV_SEQ_FIRST, 4, IdlePose));
+    add(AV_SEQ_COMBAT_IDLE, 1.2f, CombatPose);
+    addGait(AV_SEQ_WALK, 0.72f,
+            [](f32 t) { return GaitPose(t, 80, 0.72f, 0.62f, 4, {0, 0.5f, 0.75f, 0.25f}, 0); });
+    addGait(AV_SEQ_RUN, 0.42f,
+            [](f32 t) { return GaitPose(t, 240, 0.42f, 0.30f, 8, {0.06f, 0, 0.5f, 0.56f}, 1.8f); });
+    add(AV_SEQ_ATTACK, 1, AttackPose).events = {{AV_EVENT_EXECUTE, 0.45f}};
+    add(AV_SEQ_FLINCH, 0.5f, FlinchPose).boneMask = 1u << NECK | 1u << HEAD | 1u << JAW | 1u << TAIL |
+                                                    1u << TIP;  // other bones continue to run or attack
+    add(AV_SEQ_DIE, 1.5f, FallingPose), add(AV_SEQ_KNOCKED_DOWN, 0.7f, FallingPose);
+    add(AV_SEQ_LIE, 1, [](f32) { return FallingPose(1); });
+    add(AV_SEQ_GET_UP, 1, [](f32 t) { return FallingPose(1 - t); });
     return sequences;
 }
 
