@@ -18,82 +18,103 @@ struct Chart {  // a piece of the surface that is projected into the texture wit
 constexpr f32 MARGIN = 2;  // texels around each chart, against bleeding
 constexpr f32 FAR_FROM_TRIANGLES = 9;
 
-}  // namespace
+// Divides a surface into charts: connected triangles that face the same axis.
+class ChartBuilder {
+public:
+    ChartBuilder(const TriangleMesh & mesh, const MeshParams & params)
+        : m_points(mesh.points), m_triangles(mesh.triangles), m_params(params),
+          m_isAssigned(mesh.triangles.size()) {
+        for (u32 i = 0; i < m_triangles.size(); ++i) AddTriangle(i);
+        JoinIsolatedTriangles();
+    }
 
-static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const MeshParams & params) {
-    constexpr Coord3f AXES[6] = {{0, 1, 0}, {0, -1, 0}, {1, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 0, 1}};
-    const auto & triangles = triangleMesh.triangles;
-    const auto key = [](u32 a, u32 b) { return std::pair(std::min(a, b), std::max(a, b)); };
+    std::vector<Chart> Build() {
+        std::vector<Chart> charts;
+        for (u32 first = 0; first < m_triangles.size(); ++first) {
+            if (m_isAssigned[first]) continue;
+            Chart chart = {};
+            CollectTriangles(first, &chart);
+            Project(AXES[m_axes[first]], &chart);
+            ComputeDetail(&chart);
+            charts.push_back(std::move(chart));
+        }
+        return charts;
+    }
 
-    std::map<std::pair<u32, u32>, std::vector<u32>> edges;
-    std::vector<Coord3f> normals;
-    std::vector<u32> axis;
-    std::vector<bool> isSliver;  // its normal is unreliable
-    for (u32 i = 0; i < triangles.size(); ++i) {
-        const auto & t = triangles[i];
-        const auto & p = triangleMesh.points;
+private:
+    static constexpr Coord3f AXES[6] = {{0, 1, 0}, {0, -1, 0}, {1, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 0, 1}};
+
+    static std::pair<u32, u32> EdgeKey(u32 a, u32 b) { return {std::min(a, b), std::max(a, b)}; }
+
+    void AddTriangle(u32 i) {
+        const auto & t = m_triangles[i];
+        const auto & p = m_points;
         const Coord3f cross = Cross(p[t[2]] - p[t[0]], p[t[1]] - p[t[0]]);
         const f32 longestEdge =
             std::max({Length(p[t[1]] - p[t[0]]), Length(p[t[2]] - p[t[1]]), Length(p[t[0]] - p[t[2]])});
-        isSliver.push_back(Length(cross) < 0.1f * longestEdge * longestEdge);
-        normals.push_back(Normalize(cross));
+        m_isSliver.push_back(Length(cross) < 0.1f * longestEdge * longestEdge);
+        m_normals.push_back(Normalize(cross));
         u32 bestAxis = 0;
         f32 bestAlignment = -9;
         for (u32 k = 0; k < 6; ++k)
-            if (const f32 alignment = MathDot3(normals[i], AXES[k]) * (k < 2 ? 1.35f : 1);
+            if (const f32 alignment = MathDot3(m_normals[i], AXES[k]) * (k < 2 ? 1.35f : 1);
                 alignment > bestAlignment)
                 bestAlignment = alignment, bestAxis = k;
-        axis.push_back(bestAxis);
-        for (u32 k = 0; k < 3; ++k) edges[key(t[k], t[(k + 1) % 3])].push_back(i);
+        m_axes.push_back(bestAxis);
+        for (u32 k = 0; k < 3; ++k) m_edges[EdgeKey(t[k], t[(k + 1) % 3])].push_back(i);
     }
-    const auto findNeighbours = [&](u32 i) {
+
+    std::vector<u32> FindNeighbours(u32 i) {
         std::vector<u32> found;
         for (u32 k = 0; k < 3; ++k)
-            for (const u32 other : edges[key(triangles[i][k], triangles[i][(k + 1) % 3])])
+            for (const u32 other : m_edges[EdgeKey(m_triangles[i][k], m_triangles[i][(k + 1) % 3])])
                 if (other != i) found.push_back(other);
         return found;
-    };
-    for (u32 pass = 0; pass < 4; ++pass)  // isolated triangles join the chart of their neighbours
-        for (u32 i = 0; i < triangles.size(); ++i) {
-            u32 votes[6] = {};
-            for (const u32 other : findNeighbours(i)) ++votes[axis[other]];
-            const u32 majorityAxis = static_cast<u32>(std::max_element(votes, votes + 6) - votes);
-            if (votes[majorityAxis] >= 2 && (isSliver[i] || MathDot3(normals[i], AXES[majorityAxis]) > 0.3f))
-                axis[i] = majorityAxis;
-        }
+    }
 
-    const auto isSeam = [&](u32 i, u32 other) {
-        return !isSliver[i] && !isSliver[other] && MathDot3(normals[i], normals[other]) < params.seamCosine;
-    };
-    std::vector<Chart> charts;
-    std::vector<bool> isAssigned(triangles.size());
-    for (u32 first = 0; first < triangles.size(); ++first) {
-        if (isAssigned[first]) continue;
-        Chart chart = {};
+    void JoinIsolatedTriangles() {  // with the chart of their neighbours
+        for (u32 pass = 0; pass < 4; ++pass)
+            for (u32 i = 0; i < m_triangles.size(); ++i) {
+                u32 votes[6] = {};
+                for (const u32 other : FindNeighbours(i)) ++votes[m_axes[other]];
+                const u32 majorityAxis = static_cast<u32>(std::max_element(votes, votes + 6) - votes);
+                if (votes[majorityAxis] >= 2 &&
+                    (m_isSliver[i] || MathDot3(m_normals[i], AXES[majorityAxis]) > 0.3f))
+                    m_axes[i] = majorityAxis;
+            }
+    }
+
+    bool IsSeam(u32 i, u32 other) const {
+        return !m_isSliver[i] && !m_isSliver[other] &&
+               MathDot3(m_normals[i], m_normals[other]) < m_params.seamCosine;
+    }
+
+    void CollectTriangles(u32 first, Chart * chart) {
         std::vector<u32> pending = {first};
-        isAssigned[first] = true;
+        m_isAssigned[first] = true;
         while (!pending.empty()) {
             const u32 i = pending.back();
             pending.pop_back();
-            chart.triangles.push_back(i);
-            for (const u32 other : findNeighbours(i))
-                if (!isAssigned[other] && axis[other] == axis[first] && !isSeam(i, other))
-                    isAssigned[other] = true, pending.push_back(other);
+            chart->triangles.push_back(i);
+            for (const u32 other : FindNeighbours(i))
+                if (!m_isAssigned[other] && m_axes[other] == m_axes[first] && !IsSeam(i, other))
+                    m_isAssigned[other] = true, pending.push_back(other);
         }
-        // Projects the chart along its axis, and rotates it to use the smallest rectangle.
-        const Coord3f chartNormal = AXES[axis[first]];
-        const Coord3f down = std::fabs(chartNormal.z) > 0.5f ? Coord3f{0, -1, 0} : Coord3f{0, 0, 1};
-        const Coord3f right = Cross(chartNormal, down);
-        f32 smallestArea = 1e30f, totalArea = 0;
+    }
+
+    // Projects the chart along its axis, and rotates it to use the smallest rectangle.
+    void Project(const Coord3f & axis, Chart * chart) const {
+        const Coord3f down = std::fabs(axis.z) > 0.5f ? Coord3f{0, -1, 0} : Coord3f{0, 0, 1};
+        const Coord3f right = Cross(axis, down);
+        f32 smallestArea = 1e30f;
         for (u32 step = 0; step < 12; ++step) {
             const f32 angle = static_cast<f32>(step) * 0.1308997f;
             const Coord3f u = right * std::cos(angle) + down * std::sin(angle);
             const Coord3f v = down * std::cos(angle) - right * std::sin(angle);
             Coord2f min = {1e9f, 1e9f}, max = {-1e9f, -1e9f};
-            for (const u32 i : chart.triangles)
-                for (const u32 corner : triangles[i]) {
-                    const f32 x = MathDot3(triangleMesh.points[corner], u),
-                              y = MathDot3(triangleMesh.points[corner], v);
+            for (const u32 i : chart->triangles)
+                for (const u32 corner : m_triangles[i]) {
+                    const f32 x = MathDot3(m_points[corner], u), y = MathDot3(m_points[corner], v);
                     min = {std::min(min.x, x), std::min(min.y, y)};
                     max = {std::max(max.x, x), std::max(max.y, y)};
                 }
@@ -101,22 +122,35 @@ static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const M
             const f32 area = (max.x - min.x) * (max.y - min.y) * (step ? 1.1f : 1);
             if (area >= smallestArea) continue;
             smallestArea = area;
-            chart.u = u, chart.v = v, chart.min = min, chart.size = {max.x - min.x, max.y - min.y};
+            chart->u = u, chart->v = v, chart->min = min, chart->size = {max.x - min.x, max.y - min.y};
         }
-        for (const u32 i : chart.triangles) {
-            const auto & t = triangles[i];
-            const auto & p = triangleMesh.points;
+    }
+
+    void ComputeDetail(Chart * chart) const {  // the mean of its triangles
+        f32 totalArea = 0;
+        for (const u32 i : chart->triangles) {
+            const auto & t = m_triangles[i];
+            const auto & p = m_points;
             const f32 size = Length(Cross(p[t[1]] - p[t[0]], p[t[2]] - p[t[0]])) + 1e-6f;
             totalArea += size;
-            chart.detail +=
-                size *
-                (params.texelDensity ? params.texelDensity((p[t[0]] + p[t[1]] + p[t[2]]) * (1.0f / 3)) : 1);
+            chart->detail += size * (m_params.texelDensity
+                                         ? m_params.texelDensity((p[t[0]] + p[t[1]] + p[t[2]]) * (1.0f / 3))
+                                         : 1);
         }
-        chart.detail /= totalArea;
-        charts.push_back(std::move(chart));
+        chart->detail /= totalArea;
     }
-    return charts;
-}
+
+    const std::vector<Coord3f> & m_points;
+    const std::vector<std::array<u32, 3>> & m_triangles;
+    const MeshParams & m_params;
+    std::map<std::pair<u32, u32>, std::vector<u32>> m_edges;  // the triangles of each edge
+    std::vector<Coord3f> m_normals;
+    std::vector<u32> m_axes;       // of each triangle, in AXES
+    std::vector<bool> m_isSliver;  // its normal is unreliable
+    std::vector<bool> m_isAssigned;
+};
+
+}  // namespace
 
 // Places the highest charts first, each as far up as possible. Returns false if they do not fit at this scale.
 static bool PackCharts(std::vector<Chart> * charts, const MeshParams & params, f32 scale) {
@@ -265,17 +299,49 @@ static void SetBones(const MeshParams & params, MeshVertex * vertex) {
     std::sort(vertex->bones, vertex->bones + 4);
 }
 
-Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
-    std::vector<Chart> charts = BuildCharts(triangleMesh, params);
+// Returns the number of texels per unit.
+static f32 PackChartsAsLargeAsPossible(std::vector<Chart> * charts, const MeshParams & params) {
     f32 fittingScale = 0, excessiveScale = 200;
     for (u32 i = 0; i < 24; ++i)
-        (PackCharts(&charts, params, (fittingScale + excessiveScale) / 2) ? fittingScale : excessiveScale) =
+        (PackCharts(charts, params, (fittingScale + excessiveScale) / 2) ? fittingScale : excessiveScale) =
             (fittingScale + excessiveScale) / 2;
-    PackCharts(&charts, params, fittingScale);
+    PackCharts(charts, params, fittingScale);
+    return fittingScale;
+}
 
+// The normal of a triangle's corner: at sharp edges, that of the triangle's own side
+static Coord3f ComputeCornerNormal(const MeshParams & params, const Coord3f & position,
+                                   const Coord3f & centre) {
+    Coord3f normal = params.model->Normal(position, params.normalStep);
+    const Coord3f innerNormal = params.model->Normal(Mix(position, centre, 0.3f), params.normalStep * 0.3f);
+    if (MathDot3(normal, innerNormal) < params.creaseCosine) normal = innerNormal;
+    if (params.isMirrored && position.x == 0) normal = Normalize({0, normal.y, normal.z});
+    return normal;
+}
+
+static void AddMirroredHalf(const MeshParams & params, Mesh * mesh) {
+    const u32 vertices = static_cast<u32>(mesh->vertices.size()),
+              indices = static_cast<u32>(mesh->indices.size());
+    for (u32 i = 0; i < vertices; ++i) {
+        MeshVertex vertex = mesh->vertices[i];
+        vertex.position.x = -vertex.position.x;
+        vertex.normal.x = -vertex.normal.x;
+        for (u8 & bone : vertex.bones) bone = params.mirrorBones ? params.mirrorBones[bone] : bone;
+        std::sort(vertex.bones, vertex.bones + 4);
+        mesh->vertices.push_back(vertex);
+    }
+    for (u32 i = 0; i < indices; i += 3)
+        for (const u32 k : {0u, 2u, 1u})
+            mesh->indices.push_back(static_cast<u16>(mesh->indices[i + k] + vertices));
+}
+
+Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
+    std::vector<Chart> charts = ChartBuilder(triangleMesh, params).Build();
+    const f32 texelsPerUnit = PackChartsAsLargeAsPossible(&charts, params);
     Mesh mesh;
     TexturePainter texturePainter(params, &mesh);
     for (const Chart & chart : charts) {
+        const f32 scale = texelsPerUnit * chart.detail;
         std::map<u32, std::vector<u32>> verticesOfPoint;  // vertices of each point, one per normal
         for (const u32 triangle : chart.triangles) {
             const auto & t = triangleMesh.triangles[triangle];
@@ -285,22 +351,16 @@ Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
             MeshVertex corners[3];
             for (u32 i = 0; i < 3; ++i) {
                 const Coord3f & position = triangleMesh.points[t[i]];
-                Coord3f normal = params.model->Normal(position, params.normalStep);
-                const Coord3f innerNormal =
-                    params.model->Normal(Mix(position, centre, 0.3f), params.normalStep * 0.3f);
-                if (MathDot3(normal, innerNormal) < params.creaseCosine)
-                    normal = innerNormal;  // a sharp edge
-                if (params.isMirrored && position.x == 0) normal = Normalize({0, normal.y, normal.z});
-                const f32 scale = fittingScale * chart.detail;
+                const Coord3f normal = ComputeCornerNormal(params, position, centre);
+                const Coord2f tilingUv = {MathDot3(position, chart.u), MathDot3(position, chart.v)};
                 MeshVertex & vertex = corners[i];
-                vertex = {position,
-                          normal,
-                          {(chart.offset.x + (MathDot3(position, chart.u) - chart.min.x) * scale) /
-                               static_cast<f32>(params.width),
-                           (chart.offset.y + (MathDot3(position, chart.v) - chart.min.y) * scale) /
-                               static_cast<f32>(params.height)},
-                          {MathDot3(position, chart.u), MathDot3(position, chart.v)},
-                          {}};
+                vertex = {
+                    position,
+                    normal,
+                    {(chart.offset.x + (tilingUv.x - chart.min.x) * scale) / static_cast<f32>(params.width),
+                     (chart.offset.y + (tilingUv.y - chart.min.y) * scale) / static_cast<f32>(params.height)},
+                    tilingUv,
+                    {}};
                 auto & candidates = verticesOfPoint[t[i]];
                 const auto found = std::find_if(candidates.begin(), candidates.end(), [&](u32 v) {
                     return MathDot3(mesh.vertices[v].normal, normal) > 0.97f;
@@ -318,22 +378,7 @@ Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
         }
     }
     texturePainter.FillUnusedTexels();
-
-    if (params.isMirrored) {
-        const u32 vertices = static_cast<u32>(mesh.vertices.size()),
-                  indices = static_cast<u32>(mesh.indices.size());
-        for (u32 i = 0; i < vertices; ++i) {
-            MeshVertex vertex = mesh.vertices[i];
-            vertex.position.x = -vertex.position.x;
-            vertex.normal.x = -vertex.normal.x;
-            for (u8 & bone : vertex.bones) bone = params.mirrorBones ? params.mirrorBones[bone] : bone;
-            std::sort(vertex.bones, vertex.bones + 4);
-            mesh.vertices.push_back(vertex);
-        }
-        for (u32 i = 0; i < indices; i += 3)
-            for (const u32 k : {0u, 2u, 1u})
-                mesh.indices.push_back(static_cast<u16>(mesh.indices[i + k] + vertices));
-    }
+    if (params.isMirrored) AddMirroredHalf(params, &mesh);
     return mesh;
 }
 
