@@ -4,115 +4,154 @@
 #include <queue>
 #include <unordered_map>
 
-// --- dual contouring: one vertex per cell, fitted to the tangent planes where the surface crosses the cell's edges
+namespace {
 
-static TriangleMesh ContourModel(const SdfModel & model, const MeshBounds & bounds, f32 cellSize) {
-    // keeps the surface away from the outermost cells
-    const Coord3f margin = Coord3f{1, 1, 1} * (2 * cellSize);
-    const MeshBounds grid = {bounds.min - margin, bounds.max + margin};
-    const auto cells = [&](f32 from, f32 to) {
-        return static_cast<i32>(std::ceil((to - from) / cellSize)) + 1;
-    };
-    const i32 nx = cells(grid.min.x, grid.max.x), ny = cells(grid.min.y, grid.max.y),
-              nz = cells(grid.min.z, grid.max.z);
-    const auto corner = [&](i32 x, i32 y, i32 z) {
-        return grid.min + Coord3f{static_cast<f32>(x), static_cast<f32>(y), static_cast<f32>(z)} * cellSize;
-    };
-    const auto cellIndex = [&](i32 x, i32 y, i32 z) { return (static_cast<usize>(z) * ny + y) * nx + x; };
+// Dual contouring: one vertex per cell, fitted to the tangent planes where the surface crosses the cell's edges.
+class ModelContour {
+public:
+    ModelContour(const SdfModel & model, const MeshBounds & bounds, f32 cellSize)
+        : m_model(model), m_cellSize(cellSize) {
+        // keeps the surface away from the outermost cells
+        const Coord3f margin = Coord3f{1, 1, 1} * (2 * cellSize);
+        m_grid = {bounds.min - margin, bounds.max + margin};
+        const auto cells = [&](f32 from, f32 to) {
+            return static_cast<i32>(std::ceil((to - from) / cellSize)) + 1;
+        };
+        m_countX = cells(m_grid.min.x, m_grid.max.x), m_countY = cells(m_grid.min.y, m_grid.max.y),
+        m_countZ = cells(m_grid.min.z, m_grid.max.z);
+        m_distances.resize(static_cast<usize>(m_countX) * m_countY * m_countZ);
+        m_pointOfCell.assign(m_distances.size(), NONE);
+    }
 
-    std::vector<f32> values(static_cast<usize>(nx) * ny * nz);
-    for (i32 z = 0; z < nz; ++z)
-        for (i32 y = 0; y < ny; ++y)
-            for (i32 x = 0; x < nx; ++x) values[cellIndex(x, y, z)] = model.Distance(corner(x, y, z));
+    TriangleMesh MakeMesh() {
+        for (i32 z = 0; z < m_countZ; ++z)
+            for (i32 y = 0; y < m_countY; ++y)
+                for (i32 x = 0; x < m_countX; ++x)
+                    m_distances[CellIndex(x, y, z)] = m_model.Distance(Corner(x, y, z));
+        for (i32 z = 1; z + 1 < m_countZ; ++z)
+            for (i32 y = 1; y + 1 < m_countY; ++y)
+                for (i32 x = 1; x + 1 < m_countX; ++x)
+                    for (u32 axis = 0; axis < 3; ++axis) AddEdge(x, y, z, axis);
+        FitPoints();
+        SplitQuads();
+        return m_mesh;
+    }
 
-    // Each crossing of an edge adds its tangent plane to the four cells around the edge.
-    constexpr u32 NONE = ~0u;
-    std::vector<u32> pointOfCell(values.size(), NONE);
-    std::vector<Quadric> quadrics;
-    std::vector<Coord3f> crossingSums;
-    std::vector<u32> crossingCounts;
-    std::vector<std::array<u32, 4>> quads;
-    const auto addCrossing = [&](i32 x, i32 y, i32 z, const Coord3f & position, const Coord3f & normal) {
-        u32 & point = pointOfCell[cellIndex(x, y, z)];
-        if (point == NONE) {
-            point = static_cast<u32>(quadrics.size());
-            quadrics.emplace_back(), crossingSums.emplace_back(), crossingCounts.push_back(0);
+private:
+    static constexpr u32 NONE = ~0u;
+
+    Coord3f Corner(i32 x, i32 y, i32 z) const {
+        return m_grid.min +
+               Coord3f{static_cast<f32>(x), static_cast<f32>(y), static_cast<f32>(z)} * m_cellSize;
+    }
+    usize CellIndex(i32 x, i32 y, i32 z) const {
+        return (static_cast<usize>(z) * m_countY + y) * m_countX + x;
+    }
+
+    // Adds a quad between the four cells around an edge of the grid if the surface crosses it.
+    void AddEdge(i32 x, i32 y, i32 z, u32 axis) {
+        constexpr i32 AXES[3][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+        const i32 * a = AXES[axis];
+        const i32 * b = AXES[(axis + 1) % 3];
+        const i32 * c = AXES[(axis + 2) % 3];
+        const f32 v0 = m_distances[CellIndex(x, y, z)],
+                  v1 = m_distances[CellIndex(x + a[0], y + a[1], z + a[2])];
+        if ((v0 < 0) == (v1 < 0)) return;
+        const Coord3f p0 = Corner(x, y, z), p1 = Corner(x + a[0], y + a[1], z + a[2]);
+        const Coord3f position = FindCrossing(p0, p1, v0, v1),
+                      normal = m_model.Normal(position, m_cellSize * 0.02f);
+        std::array<u32, 4> quad = {
+            AddCrossing(x - b[0] - c[0], y - b[1] - c[1], z - b[2] - c[2], position, normal),
+            AddCrossing(x - c[0], y - c[1], z - c[2], position, normal),
+            AddCrossing(x, y, z, position, normal),
+            AddCrossing(x - b[0], y - b[1], z - b[2], position, normal)};
+        if (v0 >= 0) std::reverse(quad.begin(), quad.end());
+        m_quads.push_back(quad);
+    }
+
+    // v0, v1: the model's distances at both ends, with different signs
+    Coord3f FindCrossing(const Coord3f & p0, const Coord3f & p1, f32 v0, f32 v1) const {
+        f32 t0 = 0, t1 = 1, w0 = v0, w1 = v1, t = 0.5f;
+        for (u32 step = 0; step < 4; ++step) {
+            t = Clamp(t0 + (t1 - t0) * w0 / (w0 - w1), t0 + (t1 - t0) * 0.05f, t1 - (t1 - t0) * 0.05f);
+            const f32 w = m_model.Distance(Mix(p0, p1, t));
+            ((w < 0) == (v0 < 0) ? t0 : t1) = t;
+            ((w < 0) == (v0 < 0) ? w0 : w1) = w;
         }
-        quadrics[point].Add(normal, MathDot3(normal, position), 1);
-        crossingSums[point] = crossingSums[point] + position;
-        ++crossingCounts[point];
-        return point;
-    };
-    constexpr i32 AXES[3][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
-    for (i32 z = 1; z + 1 < nz; ++z)
-        for (i32 y = 1; y + 1 < ny; ++y)
-            for (i32 x = 1; x + 1 < nx; ++x)
-                for (u32 axis = 0; axis < 3; ++axis) {
-                    const i32 * a = AXES[axis];
-                    const i32 * b = AXES[(axis + 1) % 3];
-                    const i32 * c = AXES[(axis + 2) % 3];
-                    const f32 v0 = values[cellIndex(x, y, z)],
-                              v1 = values[cellIndex(x + a[0], y + a[1], z + a[2])];
-                    if ((v0 < 0) == (v1 < 0)) continue;
-                    const Coord3f p0 = corner(x, y, z), p1 = corner(x + a[0], y + a[1], z + a[2]);
-                    f32 t0 = 0, t1 = 1, w0 = v0, w1 = v1, t = 0.5f;
-                    for (u32 step = 0; step < 4; ++step) {
-                        t = Clamp(t0 + (t1 - t0) * w0 / (w0 - w1), t0 + (t1 - t0) * 0.05f,
-                                  t1 - (t1 - t0) * 0.05f);
-                        const f32 w = model.Distance(Mix(p0, p1, t));
-                        ((w < 0) == (v0 < 0) ? t0 : t1) = t;
-                        ((w < 0) == (v0 < 0) ? w0 : w1) = w;
-                    }
-                    const Coord3f position = Mix(p0, p1, t),
-                                  normal = model.Normal(position, cellSize * 0.02f);
-                    std::array<u32, 4> quad = {
-                        addCrossing(x - b[0] - c[0], y - b[1] - c[1], z - b[2] - c[2], position, normal),
-                        addCrossing(x - c[0], y - c[1], z - c[2], position, normal),
-                        addCrossing(x, y, z, position, normal),
-                        addCrossing(x - b[0], y - b[1], z - b[2], position, normal)};
-                    if (v0 >= 0) std::reverse(quad.begin(), quad.end());
-                    quads.push_back(quad);
-                }
+        return Mix(p0, p1, t);
+    }
 
-    TriangleMesh mesh;
-    mesh.points.resize(quadrics.size());
-    for (i32 z = 0; z < nz; ++z)
-        for (i32 y = 0; y < ny; ++y)
-            for (i32 x = 0; x < nx; ++x) {
-                const u32 point = pointOfCell[cellIndex(x, y, z)];
-                if (point == NONE) continue;
-                const Coord3f mean = crossingSums[point] * (1 / static_cast<f32>(crossingCounts[point]));
-                Quadric quadric = quadrics[point];
-                quadric.AddPoint(mean, 0.03);
-                Coord3f position = mean;
-                quadric.Solve(&position);
-                const Coord3f low = corner(x, y, z), high = corner(x + 1, y + 1, z + 1);
-                mesh.points[point] = {Clamp(position.x, low.x, high.x), Clamp(position.y, low.y, high.y),
-                                      Clamp(position.z, low.z, high.z)};
+    // Adds the tangent plane of a crossing to a cell, and returns the cell's point.
+    u32 AddCrossing(i32 x, i32 y, i32 z, const Coord3f & position, const Coord3f & normal) {
+        u32 & point = m_pointOfCell[CellIndex(x, y, z)];
+        if (point == NONE) {
+            point = static_cast<u32>(m_quadrics.size());
+            m_quadrics.emplace_back(), m_crossingSums.emplace_back(), m_crossingCounts.push_back(0);
+        }
+        m_quadrics[point].Add(normal, MathDot3(normal, position), 1);
+        m_crossingSums[point] = m_crossingSums[point] + position;
+        ++m_crossingCounts[point];
+        return point;
+    }
+
+    void FitPoints() {
+        m_mesh.points.resize(m_quadrics.size());
+        for (i32 z = 0; z < m_countZ; ++z)
+            for (i32 y = 0; y < m_countY; ++y)
+                for (i32 x = 0; x < m_countX; ++x) {
+                    const u32 point = m_pointOfCell[CellIndex(x, y, z)];
+                    if (point == NONE) continue;
+                    const Coord3f mean =
+                        m_crossingSums[point] * (1 / static_cast<f32>(m_crossingCounts[point]));
+                    Quadric quadric = m_quadrics[point];
+                    quadric.AddPoint(mean, 0.03);
+                    Coord3f position = mean;
+                    quadric.Solve(&position);
+                    const Coord3f low = Corner(x, y, z), high = Corner(x + 1, y + 1, z + 1);
+                    m_mesh.points[point] = {Clamp(position.x, low.x, high.x),
+                                            Clamp(position.y, low.y, high.y),
+                                            Clamp(position.z, low.z, high.z)};
+                }
+    }
+
+    void SplitQuads() {  // along the shorter diagonal
+        for (const auto & q : m_quads) {
+            const auto side = [&](u32 a, u32 b) { return Length(m_mesh.points[q[a]] - m_mesh.points[q[b]]); };
+            if (side(0, 2) <= side(1, 3)) {
+                m_mesh.triangles.push_back({q[0], q[1], q[2]});
+                m_mesh.triangles.push_back({q[0], q[2], q[3]});
+            } else {
+                m_mesh.triangles.push_back({q[0], q[1], q[3]});
+                m_mesh.triangles.push_back({q[1], q[2], q[3]});
             }
-    for (const auto & q : quads) {
-        const auto side = [&](u32 a, u32 b) { return Length(mesh.points[q[a]] - mesh.points[q[b]]); };
-        if (side(0, 2) <= side(1, 3)) {
-            mesh.triangles.push_back({q[0], q[1], q[2]});
-            mesh.triangles.push_back({q[0], q[2], q[3]});
-        } else {
-            mesh.triangles.push_back({q[0], q[1], q[3]});
-            mesh.triangles.push_back({q[1], q[2], q[3]});
         }
     }
-    return mesh;
-}
+
+    const SdfModel & m_model;
+    const f32 m_cellSize;
+    MeshBounds m_grid;
+    i32 m_countX, m_countY, m_countZ;  // cells
+    std::vector<f32> m_distances;      // at the first corner of each cell
+    std::vector<u32> m_pointOfCell;    // NONE: the surface does not cross it
+    std::vector<Quadric> m_quadrics;   // of each point
+    std::vector<Coord3f> m_crossingSums;
+    std::vector<u32> m_crossingCounts;
+    std::vector<std::array<u32, 4>> m_quads;
+    TriangleMesh m_mesh;
+};
+
+}  // namespace
 
 static void RemoveUnusedPoints(TriangleMesh * mesh);
 
 TriangleMesh TriangleMeshMake(const SdfModel & model, const MeshBounds & bounds, f32 cellSize,
                               const std::vector<MeshClipPlane> & clipPlanes) {
-    if (clipPlanes.empty()) return ContourModel(model, bounds, cellSize);
+    if (clipPlanes.empty()) return ModelContour(model, bounds, cellSize).MakeMesh();
     SdfModel clipped = model;
     for (const MeshClipPlane & plane : clipPlanes)
         clipped.Subtract(SdfIntersect(SdfPlane(plane.point, plane.normal * -1.0f),
                                       SdfInfiniteCylinder(plane.point, plane.normal, plane.radius)));
-    TriangleMesh mesh = ContourModel(clipped, bounds, cellSize);
+    TriangleMesh mesh = ModelContour(clipped, bounds, cellSize).MakeMesh();
     const f32 tolerance = cellSize * 0.25f;
     u32 planeBit = 1;
     std::vector<u32> planesOfPoint(mesh.points.size());  // bit mask of the clip planes that each point is on
