@@ -319,74 +319,87 @@ static u32 GetItalianArticleForm(char16_t firstChar, char16_t secondChar) {
     return firstChar == 'p' && (secondChar == 'n' || secondChar == 's') ? FORM_LO : FORM_IL;
 }
 
-void CTextFixup::WriteArticle(u32 index) {
-    const TextFixupRule * rule = m_pieces[index].rule;
-    const Noun noun = FindNoun(index);
-    const u32 gender = noun.gender % PLURAL_MASCULINE;
+// Names only have the definite article. In English, they have none.
+
+void CTextFixup::WriteEnglishArticle(u32 index, const Noun & noun) {
+    if (noun.isProper) return WriteAndJoinNextWord(index, u"");
+    if (m_pieces[index].rule->token == FIX_THE) return Write(u"the");
     char16_t next[2];
-    bool isDefinite = noun.isProper;  // names only have the definite article
-    if (noun.hasNoArticle) return WriteAndJoinNextWord(index, u"");
     GetNextWordStart(index, next);
+    Write(!next[0] ? u"a(n)" : IsOneOf(next[0], u"aeiou8") ? u"an" : u"a");
+}
 
-    switch (rule->language) {
-    case TEXT_ENGLISH:
-        if (noun.isProper) return WriteAndJoinNextWord(index, u"");
-        if (rule->token == FIX_THE) return Write(u"the");
-        return Write(!next[0] ? u"a(n)" : IsOneOf(next[0], u"aeiou8") ? u"an" : u"a");
+void CTextFixup::WriteFrenchArticle(u32 index, const Noun & noun) {
+    static constexpr const char16_t * INDEFINITE[] = {u"un", u"une", u"un(e)"};
+    static constexpr const char16_t * DEFINITE[] = {u"le", u"la", u"le(la)"};
+    const bool isDefinite = noun.isProper || m_pieces[index].rule->token == FIX_LE;
+    if (IsPluralAfter(index)) return Write(isDefinite ? u"les" : u"des");
+    char16_t next[2];
+    GetNextWordStart(index, next);
+    if (isDefinite && IsOneOf(next[0], u"aeiouy")) return WriteAndJoinNextWord(index, u"l'");
+    Write((isDefinite ? DEFINITE : INDEFINITE)[noun.gender % PLURAL_MASCULINE]);
+}
 
-    case TEXT_FRENCH: {
-        static constexpr const char16_t * INDEFINITE[] = {u"un", u"une", u"un(e)"};
-        static constexpr const char16_t * DEFINITE[] = {u"le", u"la", u"le(la)"};
-        isDefinite |= rule->token == FIX_LE;
-        if (IsPluralAfter(index)) return Write(isDefinite ? u"les" : u"des");
-        if (isDefinite && IsOneOf(next[0], u"aeiouy")) return WriteAndJoinNextWord(index, u"l'");
-        return Write(isDefinite ? DEFINITE[gender] : INDEFINITE[gender]);
-    }
-    case TEXT_GERMAN: {
-        static constexpr const char16_t * DEFINITE[][4] = {{u"der", u"die", u"das", u"die"},
-                                                           {u"den", u"die", u"das", u"die"},
-                                                           {u"dem", u"der", u"dem", u"den"},
-                                                           {u"des", u"der", u"des", u"der"}};
-        static constexpr const char16_t * INDEFINITE[][3] = {{u"ein", u"eine", u"ein"},
-                                                             {u"einen", u"eine", u"ein"},
-                                                             {u"einem", u"einer", u"einem"},
-                                                             {u"eines", u"einer", u"eines"}};
-        constexpr u32 CASES = FIX_EIN - FIX_DER;
-        const u32 grammaticalCase = (rule->token - FIX_DER) % CASES;
-        isDefinite |= rule->token < FIX_EIN;
-        const bool isPlural = IsPluralAfter(index);
-        if (isDefinite) return Write(DEFINITE[grammaticalCase][isPlural ? 3 : gender]);
-        if (isPlural) return WriteAndJoinNextWord(index, u"");
-        return Write(INDEFINITE[grammaticalCase][gender]);
-    }
-    case TEXT_ITALIAN: {
-        struct Forms {
-            const char16_t * other;
-            const char16_t * feminine;
-            const char16_t * pluralMasculine;
-            const char16_t * pluralFeminine;
-        };
-        static constexpr Forms DEFINITE[] = {
-            {u"il", u"la", u"i", u"le"}, {u"l'", u"l'", u"gli", u"le"}, {u"lo", u"la", u"gli", u"le"}};
-        static constexpr Forms INDEFINITE[] = {{u"un", u"una", u"dei", u"delle"},
-                                               {u"un", u"un'", u"degli", u"delle"},
-                                               {u"uno", u"una", u"degli", u"delle"}};
-        const u32 form = GetItalianArticleForm(next[0], next[1]);
-        if (form == FORM_NONE) return;
-        const Forms & forms = isDefinite || rule->token == FIX_IL ? DEFINITE[form] : INDEFINITE[form];
-        const char16_t * text = noun.gender == FEMININE           ? forms.feminine
-                                : noun.gender == PLURAL_MASCULINE ? forms.pluralMasculine
-                                : noun.gender == PLURAL_FEMININE  ? forms.pluralFeminine
-                                                                  : forms.other;
-        return text[StrLen(text) - 1] == '\'' ? WriteAndJoinNextWord(index, text) : Write(text);
-    }
-    case TEXT_SPANISH: {
-        isDefinite |= rule->token == FIX_EL;
-        if (noun.gender == FEMININE) return Write(isDefinite ? u"la" : u"una");
-        if (noun.gender == PLURAL_FEMININE) return Write(isDefinite ? u"las" : u"unas");
-        if (noun.gender == PLURAL_MASCULINE) return Write(isDefinite ? u"los" : u"unos");
-        return Write(isDefinite ? u"el" : u"un");
-    }
+void CTextFixup::WriteGermanArticle(u32 index, const Noun & noun) {
+    static constexpr const char16_t * DEFINITE[][4] = {{u"der", u"die", u"das", u"die"},
+                                                       {u"den", u"die", u"das", u"die"},
+                                                       {u"dem", u"der", u"dem", u"den"},
+                                                       {u"des", u"der", u"des", u"der"}};
+    static constexpr const char16_t * INDEFINITE[][3] = {{u"ein", u"eine", u"ein"},
+                                                         {u"einen", u"eine", u"ein"},
+                                                         {u"einem", u"einer", u"einem"},
+                                                         {u"eines", u"einer", u"eines"}};
+    constexpr u32 CASES = FIX_EIN - FIX_DER;
+    const TextFixupToken token = m_pieces[index].rule->token;
+    const u32 grammaticalCase = (token - FIX_DER) % CASES, gender = noun.gender % PLURAL_MASCULINE;
+    const bool isPlural = IsPluralAfter(index);
+    if (noun.isProper || token < FIX_EIN) return Write(DEFINITE[grammaticalCase][isPlural ? 3 : gender]);
+    if (isPlural) return WriteAndJoinNextWord(index, u"");
+    Write(INDEFINITE[grammaticalCase][gender]);
+}
+
+void CTextFixup::WriteItalianArticle(u32 index, const Noun & noun) {
+    struct Forms {
+        const char16_t * other;
+        const char16_t * feminine;
+        const char16_t * pluralMasculine;
+        const char16_t * pluralFeminine;
+    };
+    static constexpr Forms DEFINITE[] = {
+        {u"il", u"la", u"i", u"le"}, {u"l'", u"l'", u"gli", u"le"}, {u"lo", u"la", u"gli", u"le"}};
+    static constexpr Forms INDEFINITE[] = {{u"un", u"una", u"dei", u"delle"},
+                                           {u"un", u"un'", u"degli", u"delle"},
+                                           {u"uno", u"una", u"degli", u"delle"}};
+    char16_t next[2];
+    GetNextWordStart(index, next);
+    const u32 form = GetItalianArticleForm(next[0], next[1]);
+    if (form == FORM_NONE) return;
+    const bool isDefinite = noun.isProper || m_pieces[index].rule->token == FIX_IL;
+    const Forms & forms = isDefinite ? DEFINITE[form] : INDEFINITE[form];
+    const char16_t * text = noun.gender == FEMININE           ? forms.feminine
+                            : noun.gender == PLURAL_MASCULINE ? forms.pluralMasculine
+                            : noun.gender == PLURAL_FEMININE  ? forms.pluralFeminine
+                                                              : forms.other;
+    return text[StrLen(text) - 1] == '\'' ? WriteAndJoinNextWord(index, text) : Write(text);
+}
+
+void CTextFixup::WriteSpanishArticle(u32 index, const Noun & noun) {
+    const bool isDefinite = noun.isProper || m_pieces[index].rule->token == FIX_EL;
+    if (noun.gender == FEMININE) return Write(isDefinite ? u"la" : u"una");
+    if (noun.gender == PLURAL_FEMININE) return Write(isDefinite ? u"las" : u"unas");
+    if (noun.gender == PLURAL_MASCULINE) return Write(isDefinite ? u"los" : u"unos");
+    Write(isDefinite ? u"el" : u"un");
+}
+
+void CTextFixup::WriteArticle(u32 index) {
+    const Noun noun = FindNoun(index);
+    if (noun.hasNoArticle) return WriteAndJoinNextWord(index, u"");
+    switch (m_pieces[index].rule->language) {
+    case TEXT_ENGLISH: return WriteEnglishArticle(index, noun);
+    case TEXT_FRENCH: return WriteFrenchArticle(index, noun);
+    case TEXT_GERMAN: return WriteGermanArticle(index, noun);
+    case TEXT_ITALIAN: return WriteItalianArticle(index, noun);
+    case TEXT_SPANISH: return WriteSpanishArticle(index, noun);
     default: return;
     }
 }

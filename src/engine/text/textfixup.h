@@ -62,6 +62,11 @@ private:
 
     void WriteRule(u32 index);
     void WriteArticle(u32 index);
+    void WriteEnglishArticle(u32 index, const Noun & noun);
+    void WriteFrenchArticle(u32 index, const Noun & noun);
+    void WriteGermanArticle(u32 index, const Noun & noun);
+    void WriteItalianArticle(u32 index, const Noun & noun);
+    void WriteSpanishArticle(u32 index, const Noun & noun);
     void WritePluralEnding(u32 index);
     void WriteParticle(u32 index);
     void Write(const char16_t * text);
