@@ -43,7 +43,10 @@ private:
     u32 GetNodeReference(u32 node) const {
         return node == PATH_ABSENT ? PATH_ABSENT : m_nodeReferences[node];
     }
+    void WriteVertices(TArray<u8> * output) const;
     bool WriteTrapezoid(u32 index, TArray<u8> * output) const;
+    void WriteNodes(PathNodeKind kind, TArray<u8> * output) const;
+    void WritePortals(TArray<u8> * output) const;
 
     const PathPlaneInput & m_input;
     PathPortalSpans * m_spans;
@@ -319,6 +322,13 @@ void PlaneBuilder::IndexNodesAndVertices() {
         static_cast<u32>(std::unique(m_vertexKeys.begin(), m_vertexKeys.end()) - m_vertexKeys.begin()));
 }
 
+void PlaneBuilder::WriteVertices(TArray<u8> * output) const {
+    const auto fromGrid = [](u64 gridValue) {
+        return static_cast<f32>(static_cast<i32>(static_cast<u32>(gridValue)) * PATH_TOLERANCE);
+    };
+    for (const u64 key : m_vertexKeys) MsWrite(output, Coord2f{fromGrid(key >> 32), fromGrid(key)});
+}
+
 bool PlaneBuilder::WriteTrapezoid(u32 index, TArray<u8> * output) const {
     const Trapezoid & trapezoid = m_trapezoidMap.trapezoids[index];
     for (const auto & links : {trapezoid.above, trapezoid.below})
@@ -339,6 +349,24 @@ bool PlaneBuilder::WriteTrapezoid(u32 index, TArray<u8> * output) const {
     return true;
 }
 
+void PlaneBuilder::WriteNodes(PathNodeKind kind, TArray<u8> * output) const {
+    for (const u32 index : m_nodesByKind[kind]) {
+        const Node & node = m_trapezoidMap.nodes[index];
+        MsWrite(output, GetVertexIndex(node.start));
+        if (kind == PATH_NODE_LINE) MsWrite(output, GetVertexIndex(node.end));
+        for (const u32 child : node.children) MsWrite(output, GetNodeReference(child));
+    }
+}
+
+void PlaneBuilder::WritePortals(TArray<u8> * output) const {
+    for (const Portal & portal : m_portals) {
+        for (const u32 value :
+             {portal.trapezoidCount, portal.firstTrapezoid, portal.def.farPlane, portal.def.sharedId})
+            MsWrite(output, static_cast<u16>(value));
+        MsWrite(output, static_cast<u8>(portal.def.flags));
+    }
+}
+
 bool PlaneBuilder::Write(TArray<u8> * output) {
     if (m_trapezoidMap.nodes[0].kind != PATH_NODE_LEAF &&
         m_trapezoidMap.nodes[0].children[0] == PATH_ABSENT &&
@@ -357,11 +385,6 @@ bool PlaneBuilder::Write(TArray<u8> * output) {
         write();
         MsChunkWriteEnd(output, chunkBegin);
     };
-    const auto writeNode = [&](const Node & node) {
-        MsWrite(output, GetVertexIndex(node.start));
-        if (node.kind == PATH_NODE_LINE) MsWrite(output, GetVertexIndex(node.end));
-        for (const u32 child : node.children) MsWrite(output, GetNodeReference(child));
-    };
     writeChunk(PATH_PLANE_COUNTS, [&] {
         for (const u32 count : {m_input.starts.Count(), m_vertexKeys.Count(), remainingTrapezoids.Count(),
                                 m_nodesByKind[PATH_NODE_LINE].Count(), m_nodesByKind[PATH_NODE_POINT].Count(),
@@ -373,12 +396,7 @@ bool PlaneBuilder::Write(TArray<u8> * output) {
         for (const Coord2d & start : m_input.starts)
             MsWrite(output, Coord2f{static_cast<f32>(start.x), static_cast<f32>(start.y)});
     });
-    writeChunk(PATH_PLANE_VERTICES, [&] {
-        const auto fromGrid = [](u64 gridValue) {
-            return static_cast<f32>(static_cast<i32>(static_cast<u32>(gridValue)) * PATH_TOLERANCE);
-        };
-        for (const u64 key : m_vertexKeys) MsWrite(output, Coord2f{fromGrid(key >> 32), fromGrid(key)});
-    });
+    writeChunk(PATH_PLANE_VERTICES, [&] { WriteVertices(output); });
     bool isFinite = true;
     writeChunk(PATH_PLANE_TRAPEZOIDS, [&] {
         for (const u32 trapezoid : remainingTrapezoids)
@@ -389,12 +407,8 @@ bool PlaneBuilder::Write(TArray<u8> * output) {
         return false;
     }
     writeChunk(PATH_PLANE_ROOT, [&] { MsWrite(output, static_cast<u8>(m_trapezoidMap.nodes[0].kind)); });
-    writeChunk(PATH_PLANE_LINES, [&] {
-        for (const u32 index : m_nodesByKind[PATH_NODE_LINE]) writeNode(m_trapezoidMap.nodes[index]);
-    });
-    writeChunk(PATH_PLANE_POINTS, [&] {
-        for (const u32 index : m_nodesByKind[PATH_NODE_POINT]) writeNode(m_trapezoidMap.nodes[index]);
-    });
+    writeChunk(PATH_PLANE_LINES, [&] { WriteNodes(PATH_NODE_LINE, output); });
+    writeChunk(PATH_PLANE_POINTS, [&] { WriteNodes(PATH_NODE_POINT, output); });
     writeChunk(PATH_PLANE_LEAVES, [&] {
         for (const u32 index : m_nodesByKind[PATH_NODE_LEAF])
             MsWrite(output, m_trapezoidIndices[m_trapezoidMap.nodes[index].trapezoid]);
@@ -402,14 +416,7 @@ bool PlaneBuilder::Write(TArray<u8> * output) {
     writeChunk(PATH_PLANE_PORTAL_TRAPEZOIDS, [&] {
         for (const u32 index : m_portalTrapezoids) MsWrite(output, m_trapezoidIndices[index]);
     });
-    writeChunk(PATH_PLANE_PORTALS, [&] {
-        for (const Portal & portal : m_portals) {
-            for (const u32 value :
-                 {portal.trapezoidCount, portal.firstTrapezoid, portal.def.farPlane, portal.def.sharedId})
-                MsWrite(output, static_cast<u16>(value));
-            MsWrite(output, static_cast<u8>(portal.def.flags));
-        }
-    });
+    writeChunk(PATH_PLANE_PORTALS, [&] { WritePortals(output); });
     return m_portals.size() < PATH_FILE_NO_PORTAL && m_portalTrapezoids.Count() <= 0xFFFF;
 }
 
