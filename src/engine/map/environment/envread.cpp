@@ -51,6 +51,13 @@ private:
     EnvFile ReadFileName();
     u32 ReadColor();
     u32 ReadColorWithAlpha() { return m_rowReader.Get<u32>(); }  // same byte order as the file
+    void ReadPlane(EnvSettings * settings);
+    void ReadPostProcessing(EnvSettings * settings);
+    void ReadFog(EnvSettings * settings);
+    void ReadLight(EnvSettings * settings);
+    void ReadSky(EnvSettings * settings);
+    void ReadWater(EnvSettings * settings);
+    void ReadWind(EnvSettings * settings);
     void ReadRow(Table table, EnvSettings * settings);
     u32 ReadSettings(EnvSettings * settings);  // returns the overridden groups
     void ReadRegion();
@@ -76,69 +83,83 @@ u32 Reader::ReadColor() {
     return 0xFF000000 | red << 16 | green << 8 | blue;
 }
 
-void Reader::ReadRow(Table table, EnvSettings * s) {
+void Reader::ReadPlane(EnvSettings * s) {
+    s->planeOpacity = ReadFraction();
+    s->planeFadeBand = ReadFraction();
+    s->planeHeight = static_cast<f32>(m_rowReader.Get<u32>());
+    s->planeTiling = 1 + 15 * ReadFraction();
+    s->planeSpeed = ReadFraction();
+    s->planeTexture = ReadFileName();
+}
+
+void Reader::ReadPostProcessing(EnvSettings * s) {
+    s->bloom = ReadFraction();
+    s->saturation = ReadFraction();
+    s->tintAmount = ReadFraction();
+    s->tintColor = ReadColor();
+}
+
+void Reader::ReadFog(EnvSettings * s) {
+    s->fogColor = ReadColor();
+    s->fogStart = static_cast<f32>(m_rowReader.Get<u32>());
+    s->fogEnd = static_cast<f32>(m_rowReader.Get<u32>());
+    s->hazeStart = static_cast<f32>(m_rowReader.Get<i32>());
+    s->hazeEnd = static_cast<f32>(m_rowReader.Get<i32>());
+}
+
+void Reader::ReadLight(EnvSettings * s) {
+    s->ambientColor = ReadColor();
+    s->ambientIntensity = ReadFraction();
+    s->sunColor = ReadColor();
+    s->sunIntensity = ReadFraction();
+}
+
+void Reader::ReadSky(EnvSettings * s) {
+    s->cloudDomeScale = ReadFraction();
+    s->rampTexture = ReadFileName();
+    s->cloudTexture[0] = ReadFileName();
+    s->cloudTexture[1] = ReadFileName();
+    s->sunTexture = ReadFileName();
+    s->hazeDistance = ReadFraction();
+    s->cloudScroll[0] = ReadScroll();
+    s->cloudScroll[1] = ReadScroll();
+    s->sunSize = ReadFraction();
+    s->hazeOffset = m_rowReader.IsAtEnd() ? 0 : ReadFraction();  // missing in older files
+}
+
+void Reader::ReadWater(EnvSettings * s) {
+    s->technique = m_rowReader.GetBelow<u8>(4);
+    s->waterFlags = m_rowReader.Get<u32>() & 7;
+    s->water.height = ReadFloat();
+    for (f32 MapWaterParams::* value :
+         {&MapWaterParams::waveHeight, &MapWaterParams::patternScale, &MapWaterParams::perturbStrength,
+          &MapWaterParams::patternSpeed, &MapWaterParams::perturbScale, &MapWaterParams::perturbSpeed,
+          &MapWaterParams::fresnel, &MapWaterParams::specular, &MapWaterParams::highlightSize})
+        s->water.*value = ReadFloat();
+    s->water.absorptionColor = ReadColorWithAlpha();
+    s->water.surfaceColor = ReadColorWithAlpha();
+    s->patternTexture = ReadFileName();
+    s->perturbTexture = ReadFileName();
+}
+
+void Reader::ReadWind(EnvSettings * s) {
+    s->windAzimuth = ReadAngle(&m_rowReader);
+    s->windElevation = ReadAngle(&m_rowReader);
+    if (s->windElevation > PI / 2 + 0.001f) s->windElevation -= 2 * PI;
+    s->windGust = ReadFraction();
+    s->windStrength = 1000 * ReadFraction();
+}
+
+void Reader::ReadRow(Table table, EnvSettings * settings) {
     switch (table) {
-    case TABLE_PLANE:
-        s->planeOpacity = ReadFraction();
-        s->planeFadeBand = ReadFraction();
-        s->planeHeight = static_cast<f32>(m_rowReader.Get<u32>());
-        s->planeTiling = 1 + 15 * ReadFraction();
-        s->planeSpeed = ReadFraction();
-        s->planeTexture = ReadFileName();
-        break;
-    case TABLE_POST:
-        s->bloom = ReadFraction();
-        s->saturation = ReadFraction();
-        s->tintAmount = ReadFraction();
-        s->tintColor = ReadColor();
-        break;
-    case TABLE_FOG:
-        s->fogColor = ReadColor();
-        s->fogStart = static_cast<f32>(m_rowReader.Get<u32>());
-        s->fogEnd = static_cast<f32>(m_rowReader.Get<u32>());
-        s->hazeStart = static_cast<f32>(m_rowReader.Get<i32>());
-        s->hazeEnd = static_cast<f32>(m_rowReader.Get<i32>());
-        break;
-    case TABLE_LIGHT:
-        s->ambientColor = ReadColor();
-        s->ambientIntensity = ReadFraction();
-        s->sunColor = ReadColor();
-        s->sunIntensity = ReadFraction();
-        break;
+    case TABLE_PLANE: ReadPlane(settings); break;
+    case TABLE_POST: ReadPostProcessing(settings); break;
+    case TABLE_FOG: ReadFog(settings); break;
+    case TABLE_LIGHT: ReadLight(settings); break;
     case TABLE_UNUSED: ReadFileName(); break;
-    case TABLE_SKY:
-        s->cloudDomeScale = ReadFraction();
-        s->rampTexture = ReadFileName();
-        s->cloudTexture[0] = ReadFileName();
-        s->cloudTexture[1] = ReadFileName();
-        s->sunTexture = ReadFileName();
-        s->hazeDistance = ReadFraction();
-        s->cloudScroll[0] = ReadScroll();
-        s->cloudScroll[1] = ReadScroll();
-        s->sunSize = ReadFraction();
-        s->hazeOffset = m_rowReader.IsAtEnd() ? 0 : ReadFraction();  // missing in older files
-        break;
-    case TABLE_WATER:
-        s->technique = m_rowReader.GetBelow<u8>(4);
-        s->waterFlags = m_rowReader.Get<u32>() & 7;
-        s->water.height = ReadFloat();
-        for (f32 MapWaterParams::* value :
-             {&MapWaterParams::waveHeight, &MapWaterParams::patternScale, &MapWaterParams::perturbStrength,
-              &MapWaterParams::patternSpeed, &MapWaterParams::perturbScale, &MapWaterParams::perturbSpeed,
-              &MapWaterParams::fresnel, &MapWaterParams::specular, &MapWaterParams::highlightSize})
-            s->water.*value = ReadFloat();
-        s->water.absorptionColor = ReadColorWithAlpha();
-        s->water.surfaceColor = ReadColorWithAlpha();
-        s->patternTexture = ReadFileName();
-        s->perturbTexture = ReadFileName();
-        break;
-    case TABLE_WIND:
-        s->windAzimuth = ReadAngle(&m_rowReader);
-        s->windElevation = ReadAngle(&m_rowReader);
-        if (s->windElevation > PI / 2 + 0.001f) s->windElevation -= 2 * PI;
-        s->windGust = ReadFraction();
-        s->windStrength = 1000 * ReadFraction();
-        break;
+    case TABLE_SKY: ReadSky(settings); break;
+    case TABLE_WATER: ReadWater(settings); break;
+    case TABLE_WIND: ReadWind(settings); break;
     default: VERIFY(false);
     }
 }
