@@ -175,11 +175,40 @@ static f32 GetRandomScale(const ZoneLayer & layer, u32 flags, RandomStream * ran
 
 // --- Generation -------------------------------------------------------------------------------------
 
+// Returns a position at which the plant is completely inside the slot.
+static Coord2f PickPoint(const ZoneLayer & layer, const Coord2f & slotCorner, f32 slotSize,
+                         RandomStream * random) {
+    constexpr u32 REGULAR_PATTERN = 4;  // plants are not displaced randomly
+    const f32 freeSpace = slotSize - 2 * layer.radius;
+    const auto pickOffset = [&] {
+        return layer.pattern == REGULAR_PATTERN ? freeSpace : RandomStreamFloat(random) * freeSpace;
+    };
+    const f32 offsetX = pickOffset(), offsetY = pickOffset();
+    return {slotCorner.x + offsetX + layer.radius, slotCorner.y + offsetY + layer.radius};
+}
+
+static const ZoneEntry * PickEntry(const ZoneData & data, const ZoneLayer & layer, f32 chance) {
+    const ZoneEntry * entry = data.entries.Data() + layer.firstEntry;
+    for (u32 remaining = layer.entryCount - 1; remaining && entry->cumulativeChance < chance; --remaining)
+        ++entry;
+    return entry;
+}
+
+void ZoneField::PlacePlant(const Candidate & candidate, RandomStream * random, ZonePlant * plant) const {
+    constexpr f32 TWO_PI = 6.2831855f;
+    const Coord2f point = candidate.point;
+    f32 altitude = candidate.waterZ;
+    if (!(candidate.flags & ZONE_AFLOAT)) TrnQueryAltitude(m_terrain, {point, 0}, &altitude, nullptr);
+    plant->position = {point.x, point.y, altitude};
+    plant->orientation =
+        GetOrientation(m_terrain, point, candidate.flags, RandomStreamFloat(random) * TWO_PI);
+    plant->scale = candidate.level ? GetRandomScale(*plant->layer, candidate.flags, random) : 1;
+}
+
 void ZoneField::GenerateCell(u32 level, const Coord2i & coord, ZoneCell * cell, ZonePlant * plants) {
     static constexpr Coord2f SLOTS[ZONE_PLANTS_PER_CELL] = {
         {0.6f, 0.8f}, {0.8f, 0.2f}, {0.4f, 0.4f}, {0, 0.6f}, {0.2f, 0}};
-    constexpr f32 SLOT_SIZE = 0.4f, TWO_PI = 6.2831855f;
-    constexpr u32 REGULAR_PATTERN = 4;  // plants are not displaced randomly
+    constexpr f32 SLOT_SIZE = 0.4f;
     const f32 size = ZoneCellSize(level);
     const Coord2f corner = {static_cast<f32>(coord.x) * size, static_cast<f32>(coord.y) * size};
     const Rect2f rect = {corner.x, corner.y, corner.x + size, corner.y + size};
@@ -198,17 +227,12 @@ void ZoneField::GenerateCell(u32 level, const Coord2i & coord, ZoneCell * cell, 
             RandomStreamInit(&random, (((((x << 4) ^ y) << 8) ^ level) << 12) ^ area.seed);
             const Coord2i patternCoord = {coord.x ^ static_cast<i32>(area.seed),
                                           coord.y ^ static_cast<i32>(area.seed)};
-            const f32 freeSpace = SLOT_SIZE * size - 2 * layer.radius;
             for (u32 slot = 0; slot < ZONE_PLANTS_PER_CELL; ++slot) {
                 if (usedSlots >> slot & 1) continue;
                 const f32 patternValue = GetPatternValue(layer.pattern, patternCoord, &random);
                 if (patternValue > 1 || layer.density * patternValue < RandomStreamFloat(&random)) continue;
-                const f32 offsetX =
-                    layer.pattern == REGULAR_PATTERN ? freeSpace : RandomStreamFloat(&random) * freeSpace;
-                const f32 offsetY =
-                    layer.pattern == REGULAR_PATTERN ? freeSpace : RandomStreamFloat(&random) * freeSpace;
-                const Coord2f point = {corner.x + size * SLOTS[slot].x + offsetX + layer.radius,
-                                       corner.y + size * SLOTS[slot].y + offsetY + layer.radius};
+                const Coord2f slotCorner = {corner.x + size * SLOTS[slot].x, corner.y + size * SLOTS[slot].y},
+                              point = PickPoint(layer, slotCorner, SLOT_SIZE * size, &random);
                 Candidate candidate = {.level = level,
                                        .cell = coord,
                                        .point = point,
@@ -218,26 +242,16 @@ void ZoneField::GenerateCell(u32 level, const Coord2i & coord, ZoneCell * cell, 
                 if (coverage != ZONE_INSIDE && !ZoneAreaContains(m_data, area, {point, layer.radius}))
                     continue;
                 if (IsTooCloseToLargerPlant(candidate)) continue;
-                const f32 modelChance = RandomStreamFloat(&random);
-                const ZoneEntry * entry = m_data.entries.Data() + layer.firstEntry;
-                for (u32 remaining = layer.entryCount - 1; remaining && entry->cumulativeChance < modelChance;
-                     --remaining)
-                    ++entry;
+                const ZoneEntry * const entry = PickEntry(m_data, layer, RandomStreamFloat(&random));
                 candidate.flags = entry->flags;
                 if (!IsGroundSuitable(candidate)) continue;
 
                 ZonePlant & plant = plants[cell->count++];
                 usedSlots |= 1u << slot;
-                f32 altitude = area.waterZ;
-                if (!(entry->flags & ZONE_AFLOAT))
-                    TrnQueryAltitude(m_terrain, {point, 0}, &altitude, nullptr);
-                plant.position = {point.x, point.y, altitude};
-                plant.orientation =
-                    GetOrientation(m_terrain, point, entry->flags, RandomStreamFloat(&random) * TWO_PI);
-                plant.scale = level ? GetRandomScale(layer, entry->flags, &random) : 1;
                 plant.slot = slot;
                 plant.layer = &layer;
                 plant.entry = entry;
+                PlacePlant(candidate, &random, &plant);
             }
         }
     }

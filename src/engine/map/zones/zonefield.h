@@ -11,6 +11,8 @@
 #include <memory>
 #include <vector>
 
+struct RandomStream;
+
 constexpr u32 ZONE_PLANTS_PER_CELL = 5;
 constexpr f32 ZoneCellSize(u32 level) { return MAP_TILE_SIZE * static_cast<f32>(1u << level); }
 
@@ -57,6 +59,8 @@ private:
     };
     bool IsTooCloseToLargerPlant(const Candidate & candidate);
     bool IsGroundSuitable(const Candidate & candidate) const;
+    // Sets position, orientation and scale. The plant's layer must be set.
+    void PlacePlant(const Candidate & candidate, RandomStream * random, ZonePlant * plant) const;
 
     struct Level {
         u32 indexMask = 0;  // the number of cells per side, a power of two, minus 1

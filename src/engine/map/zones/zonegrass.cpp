@@ -68,8 +68,46 @@ static Coord2u GetAtlasPosition(u32 zOrderIndex) {
     return {position.x * MIN_TEXTURE_SIDE, position.y * MIN_TEXTURE_SIDE};
 }
 
-void ZoneGrass::LoadModels() {
+struct AtlasPart {
+    u32 code;
+    u32 texture;
+    Coord2u position;
+};
+
+// Sets the positions of the parts. The atlas is still empty.
+static HGrTexture CreateAtlas(TArray<AtlasPart> * parts, Coord2u * dims) {
     constexpr u32 MAX_ATLAS_CODE = 16;
+    TArray<AtlasPart> sorted;
+    sorted.AddArray(parts->Data(), parts->Count());
+    std::stable_sort(sorted.begin(), sorted.end(),
+                     [](const AtlasPart & a, const AtlasPart & b) { return a.code > b.code; });
+    u32 area = 0;
+    for (const AtlasPart & part : sorted) {
+        (*parts)[part.texture].position = GetAtlasPosition(area);
+        area += 1u << part.code;
+    }
+    u32 code = area > 1 ? static_cast<u32>(std::bit_width(area - 1)) : 0;
+    if (code > MAX_ATLAS_CODE) {
+        LogMsg(LOG_ERROR, "Maximum groundcover texture budget exceeded");
+        for (AtlasPart & part : *parts) part.position = {};
+        code = MAX_ATLAS_CODE;
+    }
+    *dims = GetTextureSize(code);
+    // Down to one block for the smallest texture.
+    const u32 levels = sorted.IsEmpty() ? 1 : sorted.Top().code / 2 + 2;
+    return GrTextureCreateBlank(GR_FORMAT_DXT3, *dims, levels, GR_TEXTURE_FORCE_MIP_LEVELS);
+}
+
+// Converts an extent in the atlas from pixels to fractions.
+static Coord2f GetSizeAndOffset(u32 start, u32 length, u32 total) {
+    // Unused border, which prevents neighbours from bleeding in at a distance.
+    constexpr f32 MARGIN = 1.0f / 32;
+    const f32 fraction = static_cast<f32>(length) / static_cast<f32>(total);
+    return {fraction * (1 - 2 * MARGIN),
+            static_cast<f32>(start) / static_cast<f32>(total) + fraction * MARGIN};
+}
+
+void ZoneGrass::LoadModels() {
     TArray<u32> usedModels;  // indices of models
     TArray<const char16_t *> files;
     for (const ZoneLayer & layer : m_data.layers)
@@ -83,34 +121,12 @@ void ZoneGrass::LoadModels() {
     TArray<HGrTexture> textures;
     ModelLoadGroundCover(files.Count(), files.Data(), &covers, &textures);
 
-    struct AtlasPart {
-        u32 code;
-        u32 texture;
-        Coord2u position;
-    };
     TArray<AtlasPart> parts;
     for (u32 i = 0; i < textures.Count(); ++i) parts.Add({0, i, {}});
     for (u32 i = 0; i < covers.Count(); ++i)
         parts[covers[i].texture].code = m_data.models[usedModels[i]].textureSizeCode;
-    TArray<AtlasPart> sorted;
-    sorted.AddArray(parts.Data(), parts.Count());
-    std::stable_sort(sorted.begin(), sorted.end(),
-                     [](const AtlasPart & a, const AtlasPart & b) { return a.code > b.code; });
-    u32 area = 0;
-    for (const AtlasPart & part : sorted) {
-        parts[part.texture].position = GetAtlasPosition(area);
-        area += 1u << part.code;
-    }
-    u32 code = area > 1 ? static_cast<u32>(std::bit_width(area - 1)) : 0;
-    if (code > MAX_ATLAS_CODE) {
-        LogMsg(LOG_ERROR, "Maximum groundcover texture budget exceeded");
-        for (AtlasPart & part : parts) part.position = {};
-        code = MAX_ATLAS_CODE;
-    }
-    const Coord2u dims = GetTextureSize(code);
-    // Down to one block for the smallest texture.
-    const u32 levels = sorted.IsEmpty() ? 1 : sorted.Top().code / 2 + 2;
-    m_atlas = GrTextureCreateBlank(GR_FORMAT_DXT3, dims, levels, GR_TEXTURE_FORCE_MIP_LEVELS);
+    Coord2u dims;
+    m_atlas = CreateAtlas(&parts, &dims);
     for (const AtlasPart & part : parts) {
         const HandleOwner<HGrTexture> texture = textures[part.texture];
         if (texture) GrTextureBlt(m_atlas, part.position, texture, 0);
@@ -120,16 +136,8 @@ void ZoneGrass::LoadModels() {
     for (u32 i = 0; i < covers.Count(); ++i) {
         const AtlasPart & part = parts[covers[i].texture];
         const Coord2u size = GetTextureSize(part.code);
-        // Size and offset as fractions of the atlas.
-        const auto getSizeAndOffset = [](u32 start, u32 length, u32 total) {
-            // Unused border, which prevents neighbours from bleeding in at a distance.
-            constexpr f32 MARGIN = 1.0f / 32;
-            const f32 fraction = static_cast<f32>(length) / static_cast<f32>(total);
-            return Coord2f{fraction * (1 - 2 * MARGIN),
-                           static_cast<f32>(start) / static_cast<f32>(total) + fraction * MARGIN};
-        };
-        const Coord2f u = getSizeAndOffset(part.position.x, size.x, dims.x),
-                      v = getSizeAndOffset(part.position.y, size.y, dims.y);
+        const Coord2f u = GetSizeAndOffset(part.position.x, size.x, dims.x),
+                      v = GetSizeAndOffset(part.position.y, size.y, dims.y);
         m_models[usedModels[i]] = {covers[i].geoset, {u.x, 0, u.y}, {0, v.x, v.y}};
     }
 }
