@@ -74,12 +74,46 @@ static constexpr bool PacksTangentFrame(GrFvf destFvf, GrFvf sourceFvf) {
 
 // --- conversion --------------------------------------------------------------------------------------
 
+// Converts the attributes of a vertex one after the other. Forced inline: otherwise both pointers would be kept in
+// memory when the formats are only known at run time.
+struct AttributeConverter {
+    GrFvf toFvf;
+    GrFvf fromFvf;
+    u8 *& dest;  // the next attribute
+    const u8 *& source;
+
+    template <class Write>
+    [[gnu::always_inline]] void Convert(GrFvf bit, u32 bytes, const Write & write) const {
+        if (toFvf & bit) {
+            if (fromFvf & bit)
+                write(dest, source);
+            else
+                std::memset(dest, 0, bytes);
+            dest += bytes;
+        }
+        if (fromFvf & bit) source += bytes;
+    }
+    [[gnu::always_inline]] void ConvertTwoTexSets(GrFvf first) const {
+        const auto copy = [](u8 * out, const u8 * in) { std::memcpy(out, in, TEXCOORD_BYTES); };
+        const GrFvf bothSets = first | first << 1;
+        if ((toFvf & fromFvf & bothSets) == bothSets) {
+            MemStore(dest, MemLoad<__m128i>(source));
+            dest += 2 * TEXCOORD_BYTES;
+            source += 2 * TEXCOORD_BYTES;
+        } else {
+            Convert(first, TEXCOORD_BYTES, copy);
+            Convert(first << 1, TEXCOORD_BYTES, copy);
+        }
+    }
+};
+
 // One loop for all formats. If the formats are compile-time constants, all conditions are resolved at compile time.
 template <bool IS_LAST, class Dest, class Source, class Transform>
 static inline void ConvertVertices(Dest destType, Source sourceType, Transform transformType, u8 *& dest,
                                    const u8 *& source, u32 count, const GrMatrix * matrices) {
     const GrFvf toFvf = destType, fromFvf = sourceType;
     const bool transform = transformType;
+    const AttributeConverter attributes = {toFvf, fromFvf, dest, source};
     GroupTransform groupTransform(matrices);
     if (transform && count) groupTransform.SelectGroup(0);
 
@@ -90,33 +124,21 @@ static inline void ConvertVertices(Dest destType, Source sourceType, Transform t
             return transform ? groupTransform.TransformVector(LoadVector<IS_LAST>(at))
                              : LoadVector<IS_LAST>(at);
         };
-        // Forced inline: otherwise both pointers would be kept in memory when the formats are only known at run time.
-        const auto convertAttribute = [&](GrFvf bit, u32 bytes, const auto & write)
-                                          __attribute__((always_inline)) {
-                                              if (toFvf & bit) {
-                                                  if (fromFvf & bit)
-                                                      write(dest, source);
-                                                  else
-                                                      std::memset(dest, 0, bytes);
-                                                  dest += bytes;
-                                              }
-                                              if (fromFvf & bit) source += bytes;
-                                          };
         const auto copyWord = [](u8 * out, const u8 * in) { std::memcpy(out, in, WORD_BYTES); };
         const auto copyVector = [&](u8 * out, const u8 * in) { StoreVector<IS_LAST>(out, loadVector(in)); };
 
-        convertAttribute(GR_FVF_POSITION, VECTOR3_BYTES, [&](u8 * out, const u8 * in) {
+        attributes.Convert(GR_FVF_POSITION, VECTOR3_BYTES, [&](u8 * out, const u8 * in) {
             const __m128 point = LoadVector<IS_LAST>(in);
             StoreVector<IS_LAST>(out, transform ? groupTransform.TransformPoint(point) : point);
         });
-        convertAttribute(GR_FVF_GROUP, WORD_BYTES, copyWord);
+        attributes.Convert(GR_FVF_GROUP, WORD_BYTES, copyWord);
         const u8 * normal = source;
-        convertAttribute(GR_FVF_NORMAL, VECTOR3_BYTES, copyVector);
-        convertAttribute(GR_FVF_DIFFUSE, WORD_BYTES, copyWord);
+        attributes.Convert(GR_FVF_NORMAL, VECTOR3_BYTES, copyVector);
+        attributes.Convert(GR_FVF_DIFFUSE, WORD_BYTES, copyWord);
         const u8 * tangent = source;
-        convertAttribute(GR_FVF_TANGENT, VECTOR3_BYTES, copyVector);
+        attributes.Convert(GR_FVF_TANGENT, VECTOR3_BYTES, copyVector);
         const u8 * bitangent = source;
-        convertAttribute(GR_FVF_BITANGENT, VECTOR3_BYTES, copyVector);
+        attributes.Convert(GR_FVF_BITANGENT, VECTOR3_BYTES, copyVector);
 
         if (PacksTangentFrame(toFvf, fromFvf)) {
             MemStore(dest, PackVector(loadVector(normal)));
@@ -124,25 +146,13 @@ static inline void ConvertVertices(Dest destType, Source sourceType, Transform t
             MemStore(dest + 8, PackVector(loadVector(bitangent)));
             dest += VECTOR3_BYTES;
         } else {
-            convertAttribute(GR_FVF_TANGENT_FRAME, VECTOR3_BYTES,
-                             [](u8 * out, const u8 * in) { std::memcpy(out, in, VECTOR3_BYTES); });
+            attributes.Convert(GR_FVF_TANGENT_FRAME, VECTOR3_BYTES,
+                               [](u8 * out, const u8 * in) { std::memcpy(out, in, VECTOR3_BYTES); });
         }
-        const auto convertTwoTexSets = [&](GrFvf first) __attribute__((always_inline)) {
-            const auto copy = [](u8 * out, const u8 * in) { std::memcpy(out, in, TEXCOORD_BYTES); };
-            const GrFvf bothSets = first | first << 1;
-            if ((toFvf & fromFvf & bothSets) == bothSets) {
-                MemStore(dest, MemLoad<__m128i>(source));
-                dest += 2 * TEXCOORD_BYTES;
-                source += 2 * TEXCOORD_BYTES;
-            } else {
-                convertAttribute(first, TEXCOORD_BYTES, copy);
-                convertAttribute(first << 1, TEXCOORD_BYTES, copy);
-            }
-        };
-        convertTwoTexSets(0x0100);
-        convertTwoTexSets(0x0400);
-        convertTwoTexSets(0x1000);
-        convertTwoTexSets(0x4000);
+        attributes.ConvertTwoTexSets(0x0100);
+        attributes.ConvertTwoTexSets(0x0400);
+        attributes.ConvertTwoTexSets(0x1000);
+        attributes.ConvertTwoTexSets(0x4000);
     }
 }
 
