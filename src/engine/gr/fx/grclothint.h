@@ -67,6 +67,9 @@ private:
     void Translate(const Coord3f & delta);
     void TurnWithModel(const GrMatrix & modelMatrix);
     void SetScale(f32 scale);
+    // Returns true if the cloth was placed again instead of following the model.
+    bool Step(const GrClothPose & pose, const Coord3f & modelPosition, u32 iterations,
+              const Coord3f & acceleration, f32 mass);
     void Integrate(const Coord3f & acceleration);
     void RelaxConstraints();
     void UpdatePose(const GrCombiner & combiner, u32 submodel);

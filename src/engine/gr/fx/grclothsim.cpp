@@ -217,6 +217,29 @@ void GrCloth::Integrate(const Coord3f & acceleration) {
     level.positions.Swap(level.previousPositions);
 }
 
+bool GrCloth::Step(const GrClothPose & pose, const Coord3f & modelPosition, u32 iterations,
+                   const Coord3f & acceleration, f32 mass) {
+    // Models start and stop instantly, unlike real people. Most of the change is transferred to the cloth: otherwise it
+    // would fly over the model's head.
+    constexpr f32 VELOCITY_CHANGE_TRANSFER = 0.75f;
+    const bool isReset = FollowAnchor(pose.groups[m_groups[0]]);
+    const Coord3f modelDelta = isReset ? Coord3f{} : modelPosition - m_stepModelPosition,
+                  modelVelocityChange = isReset ? Coord3f{} : modelDelta - m_stepModelDelta;
+    m_stepModelPosition = modelPosition;
+    m_stepModelDelta = modelDelta;
+    // The cloth lags behind the moving model.
+    const Coord3f anchorDelta = GrMatrixGetTranslation(m_anchor) - GrMatrixGetTranslation(m_previousAnchor);
+    Integrate(acceleration - anchorDelta * (1 / (STEP_SECONDS * (mass ? mass : EPSILON))) +
+              modelVelocityChange * (VELOCITY_CHANGE_TRANSFER / (STEP_SECONDS * STEP_SECONDS)));
+    for (u32 i = 0; i < iterations; ++i) {
+        RelaxConstraints();
+        ResolveCollisions(pose);
+        PinLockedVertices(pose);
+    }
+    UpdateNormals();
+    return isReset;
+}
+
 void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submodel,
                        const Coord3f & acceleration, f32 mass) {
     if (!g_grClothIsEnabled || (seconds < EPSILON && m_isPlaced)) return;
@@ -250,28 +273,7 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
         const f32 fraction = hasPrevious && overdueSeconds > 0 ? 1 - overdueSeconds / seconds : 1;
         if (fraction < 1) InterpolatePose(m_previousPose, m_pose, fraction, &s_interpolatedPose);
         const GrClothPose & pose = fraction < 1 ? s_interpolatedPose : m_pose;
-        const GrMatrix & anchor = pose.groups[m_groups[0]];
-        const bool isReset = FollowAnchor(anchor);
-        isAtRest |= isReset;
-        // Models start and stop instantly, unlike real people. Most of the change is transferred to the cloth:
-        // otherwise it would fly over the model's head.
-        constexpr f32 VELOCITY_CHANGE_TRANSFER = 0.75f;
-        const Coord3f stepPosition = modelPosition - frameDelta * (1 - fraction),
-                      stepDelta = isReset ? Coord3f{} : stepPosition - m_stepModelPosition;
-        const Coord3f modelVelocityChange = isReset ? Coord3f{} : stepDelta - m_stepModelDelta;
-        m_stepModelPosition = stepPosition;
-        m_stepModelDelta = stepDelta;
-        // The cloth lags behind the moving model.
-        const Coord3f anchorDelta =
-            GrMatrixGetTranslation(m_anchor) - GrMatrixGetTranslation(m_previousAnchor);
-        Integrate(acceleration - anchorDelta * (1 / (STEP_SECONDS * (mass ? mass : EPSILON))) +
-                  modelVelocityChange * (VELOCITY_CHANGE_TRANSFER / (STEP_SECONDS * STEP_SECONDS)));
-        for (u32 i = 0; i < iterations; ++i) {
-            RelaxConstraints();
-            ResolveCollisions(pose);
-            PinLockedVertices(pose);
-        }
-        UpdateNormals();
+        isAtRest |= Step(pose, modelPosition - frameDelta * (1 - fraction), iterations, acceleration, mass);
     }
     UpdateBound();
     if (!isAtRest) return;
