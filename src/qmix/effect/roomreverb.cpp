@@ -140,6 +140,33 @@ void RoomReverb::SetParameters(const f32 values[ROOM_VALUE_COUNT]) {
     m_changed = true;
 }
 
+inline f32 RoomReverb::ApplyShelf(f32 input) {
+    const f32 shelved = m_shelf[0] * input + m_shelfState[0];
+    m_shelfState[0] = m_shelf[1] * input + m_shelf[3] * shelved + m_shelfState[1];
+    m_shelfState[1] = m_shelf[2] * input + m_shelf[4] * shelved;
+    return shelved;
+}
+
+inline f32 RoomReverb::Diffuse(f32 reflection) {
+    for (u32 i = 0; i < 2; ++i) {
+        const f32 old = m_diffusers[i].Get(m_diffuserLengths[i] - 1),
+                  diffused = old - DIFFUSER_GAIN * reflection;
+        m_diffusers[i].Push(reflection + DIFFUSER_GAIN * diffused);
+        reflection = diffused;
+    }
+    return reflection;
+}
+
+// Distributes the output of each tail line among all of them.
+inline void RoomReverb::Rotate(f32 (&outputs)[LINES], f32 rotation) {
+    for (u32 distance = 1; distance < LINES; distance *= 2) {
+        f32 rotated[LINES];
+        for (u32 i = 0; i < LINES; ++i)
+            rotated[i] = outputs[i] + (i & distance ? -rotation : rotation) * outputs[i ^ distance];
+        std::copy_n(rotated, LINES, outputs);
+    }
+}
+
 template <bool IS_RAMPING>
 void RoomReverb::ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channels) {
     const Settings & next = m_settings;
@@ -158,26 +185,12 @@ void RoomReverb::ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channel
         const f32 inputWeight = ramp(previous.inputWeight, next.inputWeight);
         m_inputLowpass[0] += inputWeight * (input - m_inputLowpass[0]);
         m_inputLowpass[1] += inputWeight * (m_inputLowpass[0] - m_inputLowpass[1]);
-        input = m_inputLowpass[1];
-        if (m_hasShelf) {
-            const f32 shelved = m_shelf[0] * input + m_shelfState[0];
-            m_shelfState[0] = m_shelf[1] * input + m_shelf[3] * shelved + m_shelfState[1];
-            m_shelfState[1] = m_shelf[2] * input + m_shelf[4] * shelved;
-            input = shelved;
-        }
-        m_inputLine.Push(input);
+        m_inputLine.Push(m_hasShelf ? ApplyShelf(m_inputLowpass[1]) : m_inputLowpass[1]);
 
         f32 early[LINES];
-        f32 reflection = ramp(previous.reflectionsGain, next.reflectionsGain) *
-                         tap(m_inputLine, previous.reflectionsTap, next.reflectionsTap);
-        for (u32 i = 0; i < 2; ++i) {
-            const f32 old = m_diffusers[i].Get(m_diffuserLengths[i] - 1),
-                      diffused = old - DIFFUSER_GAIN * reflection;
-            m_diffusers[i].Push(reflection + DIFFUSER_GAIN * diffused);
-            reflection = diffused;
-        }
-        m_early.Push(reflection);
-        early[0] = reflection;
+        early[0] = Diffuse(ramp(previous.reflectionsGain, next.reflectionsGain) *
+                           tap(m_inputLine, previous.reflectionsTap, next.reflectionsTap));
+        m_early.Push(early[0]);
         for (u32 i = 0; i < TAPS; ++i) early[i + 1] = m_early.Get(m_earlyTaps[i]);
 
         const f32 tail = ramp(previous.tailGain, next.tailGain),
@@ -191,13 +204,7 @@ void RoomReverb::ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channel
             m_dampedOutputs[i] += ramp(previous.damping[i], next.damping[i]) * (value - m_dampedOutputs[i]);
             outputs[i] = m_dampedOutputs[i];
         }
-        const f32 rotation = ramp(previous.rotation, next.rotation);
-        for (u32 distance = 1; distance < LINES; distance *= 2) {
-            f32 rotated[LINES];
-            for (u32 i = 0; i < LINES; ++i)
-                rotated[i] = outputs[i] + (i & distance ? -rotation : rotation) * outputs[i ^ distance];
-            std::copy_n(rotated, LINES, outputs);
-        }
+        Rotate(outputs, ramp(previous.rotation, next.rotation));
         for (u32 i = 0; i < LINES; ++i) m_tailLines[i].Push(outputs[(i + 1) % LINES]);
 
         const f32 dry = ramp(previous.dryGain, next.dryGain);

@@ -67,6 +67,9 @@ private:
     };
     template <bool IS_RAMPING>
     void ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channels);
+    f32 ApplyShelf(f32 input);
+    f32 Diffuse(f32 reflection);
+    static void Rotate(f32 (&outputs)[LINES], f32 rotation);
     void SetShelf(f32 decibels, f32 referenceHz);
     void SetTailLines(const f32 values[ROOM_VALUE_COUNT], Settings * settings) const;
     f32 GetPole(f32 gain, f32 referenceHz) const { return LowpassPole(gain, referenceHz, m_rate); }
