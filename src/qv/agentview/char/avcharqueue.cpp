@@ -485,10 +485,37 @@ u32 AvCharEffectFile(u32 effect) {
     return MissionCliIsRegionVariant() && row.fileVariant ? row.fileVariant : row.file;
 }
 
+void CAvChar::ShowNumberAsSpeech(TextId text, u32 number, u32 color) {
+    constexpr u32 SPEECH = 2, SPEECH_STYLE = 8;
+    ShowSpeech(SPEECH, TextEncode(text, {{TEXT_NUM1, number}}), color, SPEECH_STYLE, 0);
+}
+
+void CAvChar::PlayLevelUp(u32 level) {
+    m_shownData.level = level;
+    AvGhostRequest * request = RequestGhost(AV_FILE_LEVEL_UP);
+    request->ghostFlags = AV_GHOST_CENTERED;
+    QueueGhost(request);
+    FrameBroadcast(AgentLevelChanged{m_agent, level});
+}
+
+void CAvChar::ChangeAllegiance(CharAllegiance allegiance) {
+    m_allegiance = allegiance;
+    AvSelectRefresh(m_agent);
+    ManagerRefreshMasks(this);
+    RecolorBar();
+}
+
+void CAvChar::PlayMapGhost(const AvEffect & effect) {
+    AvGhostRequest * request = RequestGhost(AvCharEffectFile(effect.id));
+    request->isPlaced = true;
+    request->position = AvMapPoint(effect.point);
+    request->teamColor = effect.value;
+    QueueGhost(request);
+}
+
 void CAvChar::PlayEffect(AvEffect * effect) {
     static constexpr u32 KIND_COLORS[] = {0xFF0000FF, 0xFFFF0000, 0xFFFADC46, 0xFF7D6E96, 0xFFFFFFFF};
     constexpr TextId TEXT_NUMBER{1149}, TEXT_KIND_NUMBER{1150};
-    constexpr u32 SPEECH = 2, SPEECH_STYLE = 8;
     AvStatBlock & stat = m_shownData.stats[effect->id < AV_STATS ? effect->id : 0];
     effect->queueLink.Unlink();
     switch (effect->code) {
@@ -507,38 +534,16 @@ void CAvChar::PlayEffect(AvEffect * effect) {
         m_combo = effect->value;
         FrameBroadcast(AgentComboChanged{m_agent, m_combo});
         break;
-    case AV_EFFECT_NUMBER:
-        ShowSpeech(SPEECH, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, effect->value}}), 0xFF00FF00, SPEECH_STYLE,
-                   0);
-        break;
+    case AV_EFFECT_NUMBER: ShowNumberAsSpeech(TEXT_NUMBER, effect->value, 0xFF00FF00); break;
     case AV_EFFECT_KIND_NUMBER:
-        ShowSpeech(SPEECH, TextEncode(TEXT_KIND_NUMBER, {{TEXT_NUM1, effect->value}}),
-                   KIND_COLORS[std::min<u32>(effect->id, ArrayLength(KIND_COLORS) - 1)], SPEECH_STYLE, 0);
+        ShowNumberAsSpeech(TEXT_KIND_NUMBER, effect->value,
+                           KIND_COLORS[std::min<u32>(effect->id, ArrayLength(KIND_COLORS) - 1)]);
         break;
-    case AV_EFFECT_LEVEL: {
-        m_shownData.level = effect->value;
-        AvGhostRequest * request = RequestGhost(AV_FILE_LEVEL_UP);
-        request->ghostFlags = AV_GHOST_CENTERED;
-        QueueGhost(request);
-        FrameBroadcast(AgentLevelChanged{m_agent, effect->value});
-        break;
-    }
+    case AV_EFFECT_LEVEL: PlayLevelUp(effect->value); break;
     case AV_EFFECT_DEFENCE: PlayDefence(*effect); break;
-    case AV_EFFECT_ALLEGIANCE:
-        m_allegiance = static_cast<CharAllegiance>(effect->value);
-        AvSelectRefresh(m_agent);
-        ManagerRefreshMasks(this);
-        RecolorBar();
-        break;
+    case AV_EFFECT_ALLEGIANCE: ChangeAllegiance(static_cast<CharAllegiance>(effect->value)); break;
     case AV_EFFECT_GHOST: AttachGhost(AvCharEffectFile(effect->id), effect->source); break;
-    case AV_EFFECT_MAP_GHOST: {
-        AvGhostRequest * request = RequestGhost(AvCharEffectFile(effect->id));
-        request->isPlaced = true;
-        request->position = AvMapPoint(effect->point);
-        request->teamColor = effect->value;
-        QueueGhost(request);
-        break;
-    }
+    case AV_EFFECT_MAP_GHOST: PlayMapGhost(*effect); break;
     case AV_EFFECT_STAT_CHANGE: PlayStatChange(*effect); break;
     case AV_EFFECT_STAT_VALUE:
         stat.serverValue = effect->amount;

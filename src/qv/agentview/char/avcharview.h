@@ -231,6 +231,10 @@ private:
     void PlayActionEffects(AvAction * action);
     void PlayEffectsUntil(AvEffect * lastEffect);
     void PlayEffect(AvEffect * effect);  // also frees the effect
+    void ShowNumberAsSpeech(TextId text, u32 number, u32 color);
+    void PlayLevelUp(u32 level);
+    void ChangeAllegiance(CharAllegiance allegiance);
+    void PlayMapGhost(const AvEffect & effect);
     bool
     SuppressFlinchIfFalling(AvEffect * lastEffect);  // true: the character dies or is knocked down by then
     void Flush();
