@@ -50,6 +50,9 @@ class CSearch final : public UiCtlInstance {
     static constexpr u32 DESCRIPTION_CHARS = 32, DEFAULT_CATEGORY = 1, NO_LISTING = 0;
 
     void OnCreate(FrameParam) override;
+    bool CreateControls();
+    void HandleControls();
+    void ListenToPartyEvents();
     void OnDestroy() override { FrameBroadcast(PartySearchClosed{}); }
 
     // --- pages
@@ -143,7 +146,7 @@ void EmptyPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
 
 }  // namespace
 
-void CSearch::OnCreate(FrameParam) {
+bool CSearch::CreateControls() {
     constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {
         // child, name in the form, proc, text, styles
@@ -171,7 +174,7 @@ void CSearch::OnCreate(FrameParam) {
         {TextId{52140}, PsPartiesProc}, {TextId{52139}, PsHeroesProc}, {TextId{52138}, PsHenchmenProc}};
     constexpr TextId TEXT_DESCRIBE{57316};
 
-    if (!CreateChildren(CHILDREN)) return;
+    if (!CreateChildren(CHILDREN)) return false;
     CtlEditSetMaxChars(Child(CHILD_DESCRIPTION), DESCRIPTION_CHARS);
     CtlEditSetHintText(Child(CHILD_DESCRIPTION), TextEncode(TEXT_DESCRIBE));
     for (u32 i = 0; i < PT_SEARCH_CATEGORIES; ++i)
@@ -180,7 +183,10 @@ void CSearch::OnCreate(FrameParam) {
     for (i32 page = 0; page < PS_PAGES; ++page)
         CtlPageAddPage(Child(CHILD_PAGES), TextEncode(PAGES[page].name), FRAME_STYLE_NONE, page,
                        page == PS_PAGE_PARTIES && !AllowsListings() ? EmptyPageProc : PAGES[page].proc);
+    return true;
+}
 
+void CSearch::HandleControls() {
     HandleChild(CHILD_PAGES, &CSearch::OnPageSelected);
     HandleChild(CHILD_PAGES, &CSearch::OnPageNotified);
     constexpr struct {
@@ -201,7 +207,9 @@ void CSearch::OnCreate(FrameParam) {
     HandleChild<ListSelected>(CHILD_CATEGORY, &CSearch::OnCategorySelected);
     HandleChild(CHILD_LIST_US, &CSearch::OnListUsChecked);
     HandleChild(CHILD_ALL_LANGUAGES, &CSearch::OnAllLanguagesChecked);
+}
 
+void CSearch::ListenToPartyEvents() {
     Listen(PT_SIZE_EVENTS, &CSearch::Refresh);
     Listen(UiEvents<OwnPartyChanged, PartyLeaderChanged, HeroActivated, HeroDeactivated, OwnListingChanged,
                     ListingChanged, DistrictChanged, ListingRequestedUs, ListingWeRequested,
@@ -209,8 +217,13 @@ void CSearch::OnCreate(FrameParam) {
            &CSearch::Refresh);
     Listen(UiEvents<HenchmanOffered, HenchmanWithdrawn, HeroAddedToPool>(), &CSearch::RefreshPages);
     Listen<PartyRefused>(&CSearch::OnRefused);
-    Listen<PrefMsgFlag>(&CSearch::OnPrefFlag);
+}
 
+void CSearch::OnCreate(FrameParam) {
+    if (!CreateControls()) return;
+    HandleControls();
+    ListenToPartyEvents();
+    Listen<PrefMsgFlag>(&CSearch::OnPrefFlag);
     CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES));
     FrameShow(Child(CHILD_ALL_LANGUAGES), PtSearchFiltersLanguage());
     ShowOwnListing(CLEAR_FIELDS);
