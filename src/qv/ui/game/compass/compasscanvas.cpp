@@ -129,14 +129,8 @@ void CompassCanvas::SetRoute(u32 count, const Coord2f * positions) {
 
 // --- updates
 
-// Draws a spline through all points, with four quads between two points.
-void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
-    constexpr u32 STEPS = 4;
-    constexpr f32 HALF_WIDTH = 1.92f;
-    struct CurvePoint {
-        Coord2f offset;
-        f32 opacity;
-    };
+std::vector<CompassCanvas::CurvePoint> CompassCanvas::GetVisiblePoints(const CompassView & view,
+                                                                       const Line & line) {
     std::vector<CurvePoint> points;
     for (const Point & point : line.points) {
         if (point.ageSeconds < -SECONDS_PER_KNOT) break;  // The following points are not visible yet.
@@ -145,6 +139,21 @@ void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
             {CompassClampOffset(view.WorldToOffset(point.position), MAX_RADIUS),
              point.ageSeconds < 0 ? 1 + point.ageSeconds / SECONDS_PER_KNOT : 1 - ageFraction * ageFraction});
     }
+    return points;
+}
+
+// One coordinate of a Catmull-Rom spline from p1 (t = 0) to p2 (t = 1).
+static f32 EvaluateSpline(f32 p0, f32 p1, f32 p2, f32 p3, f32 t, f32 * slope) {
+    const f32 a = (3 * p1 - p0 - 3 * p2 + p3) / 2, b = p0 - 2.5f * p1 + 2 * p2 - p3 / 2, c = (p2 - p0) / 2;
+    *slope = (3 * a * t + 2 * b) * t + c;
+    return ((a * t + b) * t + c) * t + p1;
+}
+
+// Draws a spline through all points, with four quads between two points.
+void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
+    constexpr u32 STEPS = 4;
+    constexpr f32 HALF_WIDTH = 1.92f;
+    const std::vector<CurvePoint> points = GetVisiblePoints(view, line);
     const usize count = points.size();
     if (count < 2) return;
     Coord2f previousDirection = {};
@@ -170,20 +179,12 @@ void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
         const Coord2f &p0 = points[i ? i - 1 : 0].offset, &p1 = points[i].offset,
                       &p2 = points[std::min(i + 1, count - 1)].offset,
                       &p3 = points[std::min(i + 2, count - 1)].offset;
-        // Catmull-Rom spline from p1 (t = 0) to p2 (t = 1)
-        const auto evaluateSpline = [&](f32 Coord2f::* coordinate, f32 t, f32 * slope) {
-            const f32 a = (3 * p1.*coordinate - p0.*coordinate - 3 * p2.*coordinate + p3.*coordinate) / 2,
-                      b = p0.*coordinate - 2.5f * p1.*coordinate + 2 * p2.*coordinate - p3.*coordinate / 2,
-                      c = (p2.*coordinate - p0.*coordinate) / 2;
-            *slope = (3 * a * t + 2 * b) * t + c;
-            return ((a * t + b) * t + c) * t + p1.*coordinate;
-        };
         const bool isLast = i + 1 == count;
         for (u32 step = 0; step < (isLast ? 1 : STEPS); ++step) {
             const f32 t = static_cast<f32>(step) / STEPS;
             Coord2f direction;
-            const f32 x = evaluateSpline(&Coord2f::x, t, &direction.x),
-                      y = evaluateSpline(&Coord2f::y, t, &direction.y);
+            const f32 x = EvaluateSpline(p0.x, p1.x, p2.x, p3.x, t, &direction.x),
+                      y = EvaluateSpline(p0.y, p1.y, p2.y, p3.y, t, &direction.y);
             const f32 nextOpacity = points[std::min(i + 1, count - 1)].opacity;
             addVertexPair({x, y}, direction, points[i].opacity + t * (nextOpacity - points[i].opacity),
                           isLast      ? 0.5f

@@ -37,6 +37,10 @@ private:
         u32 color;
         std::vector<Point> points;
     };
+    struct CurvePoint {
+        Coord2f offset;
+        f32 opacity;
+    };
     struct Ping {
         Coord2f position;
         u32 color;
@@ -50,6 +54,7 @@ private:
     void SendQueuedKnots();
     void QueueKnot(const Coord2f & position);
     bool HasSpaceForPoints() const;
+    static std::vector<CurvePoint> GetVisiblePoints(const CompassView & view, const Line & line);
     void AddLine(const CompassView & view, const Line & line);
     void AddWave(const CompassView & view, const Coord2f & centre, f32 radiusFraction, u32 color);
     void AddPings(const CompassView & view);
