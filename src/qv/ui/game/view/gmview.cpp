@@ -214,15 +214,7 @@ void CGmView::ReadMapInfo() {
     m_isGuildNameAwaited = MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL && !GuildCliHasData();
 }
 
-void CGmView::OnCreate(FrameParam connectFlags) {
-    VERIFY(!s_view);
-    s_view = this;
-    ReadMapInfo();
-    ChatLogSetReady(true);
-    FrameSetHideWithUi(Id(), false);
-    AvSetSkillTextFlag(PrefGetFlag(PREF_FLAG_FLOATER_SKILL_NAMES));
-    UiIconCreateOverlays();
-
+void CGmView::InitCamera() {
     CamReset();
     CamSetMode(CAM_MODE_OBSERVE, m_isObserver);
     CamSetMode(CAM_MODE_DIRECTOR, m_isObserver && PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR));
@@ -233,6 +225,26 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     else if (const u32 marker = AvGetFocusMarker())
         CamFollowMarker(marker);
     if (m_isObserver && !PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR)) CharCliSetObserveFollow(false);
+}
+
+void CGmView::CreateCinematic() {
+    constexpr u32 STYLE_STARTS_BLACK = FRAME_STYLE_EX;
+    constexpr i32 DEPTH = 5;
+    const u32 styles = FRAME_STYLE_FILL_PARENT | (m_isWorldHidden ? STYLE_STARTS_BLACK : 0);
+    if (const FrameId cinematic = CreateChild(HudCinematicProc, GM_CHILD_CINEMATIC, styles))
+        FrameSetDepth(cinematic, DEPTH);
+}
+
+void CGmView::OnCreate(FrameParam connectFlags) {
+    VERIFY(!s_view);
+    s_view = this;
+    ReadMapInfo();
+    ChatLogSetReady(true);
+    FrameSetHideWithUi(Id(), false);
+    AvSetSkillTextFlag(PrefGetFlag(PREF_FLAG_FLOATER_SKILL_NAMES));
+    UiIconCreateOverlays();
+
+    InitCamera();
     GmWalkShutdown();
     GmWalkSetDoubleTap(PrefGetFlag(PREF_FLAG_WALK_DOUBLE_TAP));
     if (!m_isObserver) GmWalkSetPlayer(MissionCliGetPlayerId());
@@ -257,11 +269,7 @@ void CGmView::OnCreate(FrameParam connectFlags) {
 
     m_isWorldHidden = m_isMapNameDelayed = connectFlags.ValueOr(0u) & CONNECT_WITH_CINEMATIC;
     if (m_isWorldHidden) SetAllChildrenVisible(false, GM_HIDE_CINEMATIC);
-    constexpr u32 STYLE_STARTS_BLACK = FRAME_STYLE_EX;
-    const u32 cinematicStyles = FRAME_STYLE_FILL_PARENT | (m_isWorldHidden ? STYLE_STARTS_BLACK : 0);
-    constexpr i32 CINEMATIC_DEPTH = 5;
-    if (const FrameId cinematic = CreateChild(HudCinematicProc, GM_CHILD_CINEMATIC, cinematicStyles))
-        FrameSetDepth(cinematic, CINEMATIC_DEPTH);
+    CreateCinematic();
     if (!m_isWorldHidden) {
         MatchDisplayStart(Id(), GM_CHILD_MATCH);
         m_hasMatchDisplayStarted = true;

@@ -185,9 +185,11 @@ private:
 
     // --- gmview.cpp: creation, frame loop
     void ReadMapInfo();
+    void InitCamera();
     void CreateHud();
     void InitHudElement(u32 childCode, FrameId element);
     void ReopenWindows();
+    void CreateCinematic();
     void RegisterHandlers();
     void SetCameraTransforms();
     void LogInvalidFrustum() const;
