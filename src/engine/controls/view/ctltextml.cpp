@@ -71,6 +71,7 @@ private:
     Measured m_measured, m_previousMeasured;  // CtlView measures twice: with and without its scroll bar
     LayoutKey m_layoutKey;
     CtlMarkupLayout m_layout;
+    bool m_hadText = false;  // in the last layout pass
 };
 
 CtlMarkupBullet s_bullet;
@@ -121,6 +122,7 @@ Coord2f CtlTextMl::Measure(const Coord2f & limit) {
 void CtlTextMl::LayOut(const Coord2f & size) {
     if (!CtlSetIfChanged(&m_layoutKey, GetLayoutKey(size))) return;
     CalcLayout(size, &m_layout);
+    m_hadText = m_caption.HasText();
     FrameContentClear(Id());  // the text may have been drawn before its first layout
     FrameDestroyChildren(Id());
     if (!IsDestroyed()) CreateLinks();
@@ -134,8 +136,9 @@ static Rect2f ToFrameRect(const Rect2f & rect, f32 height) {
 
 void CtlTextMl::Draw(const FrameMsgDraw & draw) {
     constexpr f32 ADDITIONAL_WIDTH = 1e5f;  // avoids another line break because of rounding errors
-    // The text may have changed after the layout pass, for example because the mouse highlights it.
-    if (m_layoutKey == LayoutKey{}) CalcLayout(draw.size, &m_layout);
+    // The text may have changed after the layout pass, for example because the mouse highlights it. If there was none
+    // before, its frame may still have the position of an earlier text.
+    if (m_layoutKey == LayoutKey{} && m_hadText) CalcLayout(draw.size, &m_layout);
     if (draw.Has(FRAME_LAYER_TEXT)) {
         for (const auto & line : m_layout.lines) {
             if (line.format->isLink) continue;

@@ -107,6 +107,22 @@ TEST_F(CtlTextMlTest, TextChangedAfterLayoutIsDrawn) {
     EXPECT_GT(FrameFind(text)->content.models.Count(), 0u) << "in the same frame";
 }
 
+// Its frame may still be where an earlier text was.
+TEST_F(CtlTextMlTest, TextAddedAfterLayoutWaitsForTheNextOne) {
+    Create();
+    static FrameId s_text;
+    s_text = text;
+    harness.AddControl([](const FrameMsg & msg) {
+        if (msg.Is<FrameMsgCreate>()) FrameSubscribe<FrameMsgBeforeRender>(msg.frame);
+        if (msg.Is<FrameMsgBeforeRender>() && !*CtlTextMlGetDecodedText(s_text))
+            FrameSend<FrameMsgDecodedText>(FrameFind(s_text), {0, u"one"});
+        FrameCallBaseProc(msg);
+    });
+    EXPECT_EQ(FrameFind(text)->content.models.Count(), 0u);
+    harness.frameHarness.Step();
+    EXPECT_GT(FrameFind(text)->content.models.Count(), 0u);
+}
+
 TEST_F(CtlTextMlTest, SizeFollowsText) {
     Create(0, {0, 0});
     EXPECT_EQ(FrameCalcSize(text, {0, 0}), (Coord2f{0, 0}));
