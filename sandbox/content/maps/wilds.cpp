@@ -51,6 +51,10 @@ constexpr Coord2f BURNT_AREA_CENTRE = {-6250, 2760};             // at the end o
 constexpr Coord2f ARRIVAL = {0, -8500};                          // the game server puts objects around it
 constexpr f32 BRIDGE_Y = -2000, BRIDGE_SCALE = 1.6f, RIVER_HALF_WIDTH = 135;
 
+f32 DistanceToRoads(const Coord2f & position) {
+    return std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
+}
+
 // distance from the river's centre line, with an irregular width; at the bridge the river is narrow
 f32 DistanceFromRiver(f32 x, f32 y) {
     return DistanceToPath({x, y}, RIVER) +
@@ -127,7 +131,7 @@ f32 HeightAt(f32 x, f32 y) {
     const f32 cliff = SmoothStep(-380, 300, DistanceAboveCliff(x, y)) * 560;
     height += cliff * SmoothStep(400, 2000, DistanceToPath(position, ROAD)) +
               180 * edgeRise * (GullyFactor(x, y) - 1);
-    const f32 roadDistance = std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
+    const f32 roadDistance = DistanceToRoads(position);
     height = Mix(210 + edgeRise * 120, height, SmoothStep(60, 1500, roadDistance));
     constexpr f32 HOLLOW_DEPTH = 38;
     f32 hollow = 0;
@@ -250,21 +254,20 @@ void AddPlaces(MapFile * map) {
     }
 }
 
-void AddVegetation(MapFile * map) {
+bool CanPlantTree(const MapFile & map, const Coord2f & position) {
+    const f32 height = map.GroundHeight(position);
+    return std::hypot(position.x - ARRIVAL.x, position.y - ARRIVAL.y) > 700 &&
+           std::hypot(position.x - SISTERS.x, position.y - SISTERS.y) > 260 && !IsNearPlace(position) &&
+           height > 60 && height < 1500 && DistanceToRoads(position) > 230;
+}
+
+void AddTrees(MapFile * map) {  // in groups
     PropPlacer placer(map);
-    const auto canPlantTree = [&](const Coord2f & position) {
-        const f32 height = map->GroundHeight(position);
-        const f32 roadDistance =
-            std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
-        return std::hypot(position.x - ARRIVAL.x, position.y - ARRIVAL.y) > 700 &&
-               std::hypot(position.x - SISTERS.x, position.y - SISTERS.y) > 260 && !IsNearPlace(position) &&
-               height > 60 && height < 1500 && roadDistance > 230;
-    };
     constexpr u32 MAX_GROUP = 5;
     for (u32 i = 0, remaining = 700; i < 30000 && remaining; ++i) {
         const Coord2f centre = {(HashFraction(i, 1, 9) - 0.5f) * 24000,
                                 (HashFraction(i, 2, 9) - 0.5f) * 24000};
-        if (TerrainNoise(centre.x, centre.y, 2200, 2, 25) < 0.05f || !canPlantTree(centre)) continue;
+        if (TerrainNoise(centre.x, centre.y, 2200, 2, 25) < 0.05f || !CanPlantTree(*map, centre)) continue;
         constexpr PropFile KINDS[] = {PROP_PINE, PROP_OAK, PROP_BIRCH, PROP_PINE, PROP_ELM, PROP_OAK};
         const PropFile kind = map->GroundHeight(centre) < 420 ? KINDS[i % std::size(KINDS)] : PROP_PINE;
         const u32 count = 1 + i % MAX_GROUP;
@@ -273,32 +276,39 @@ void AddVegetation(MapFile * map) {
                       distance = k ? 130 + 150 * HashFraction(i, 10 + k, 9) : 0;
             const Coord2f position = {centre.x + distance * std::sin(angle),
                                       centre.y + distance * std::cos(angle)};
-            if (k && !canPlantTree(position)) continue;
+            if (k && !CanPlantTree(*map, position)) continue;
             --remaining;
             placer.AddTree(kind == PROP_ELM && k ? PROP_OAK : kind, position,
                            (k ? 0.6f : 1.05f) + 0.35f * HashFraction(i, 20 + k, 9));
         }
     }
-    VisitAllDrifts([&](const Drift & drift) {  // stones around hollows
+}
+
+void AddStonesAroundHollows(MapFile * map) {
+    PropPlacer placer(map);
+    VisitAllDrifts([&](const Drift & drift) {
         for (u32 k = 0; k < 4 && drift.kind == &HOLLOW; ++k) {
             const f32 angle = drift.centre.x + 1.3f * static_cast<f32>(k),
                       distance = 0.6f * drift.RadiusAt(angle);
             const Coord2f position = {drift.centre.x + distance * std::sin(angle),
                                       drift.centre.y + distance * std::cos(angle)};
-            if (canPlantTree(position))
+            if (CanPlantTree(*map, position))
                 placer.AddRock(position, angle * 100,
                                0.3f + 0.5f * HashFraction(k, static_cast<u32>(drift.radius), 55), -3);
         }
     });
-    // heaps of rocks in the river and on its banks
-    for (u32 i = 0, remainingRocks = 70; i < 12000 && remainingRocks; ++i) {
+}
+
+void AddRiverRocks(MapFile * map) {  // heaps in the water and on the banks
+    PropPlacer placer(map);
+    for (u32 i = 0, remaining = 70; i < 12000 && remaining; ++i) {
         const Coord2f position = {(HashFraction(i, 1, 11) - 0.5f) * 15000,
                                   -3400 + HashFraction(i, 2, 11) * 2400};
         const f32 riverDistance = DistanceFromRiver(position.x, position.y) - RIVER_HALF_WIDTH;
         if (riverDistance < -50 || riverDistance > 70 || DistanceToPath(position, ROAD) < 150 ||
             TerrainNoise(position.x, position.y, 380, 1, 27) < 0.1f)
             continue;
-        --remainingRocks;
+        --remaining;
         const f32 degrees = HashFraction(i, 3, 11) * 360, scale = 0.25f + 0.6f * HashFraction(i, 4, 11);
         if (riverDistance < 0)
             placer.AddProp(PROP_ROCK, position, degrees, scale,
@@ -306,29 +316,35 @@ void AddVegetation(MapFile * map) {
         else
             placer.AddRock(position, degrees, scale, -5);
     }
-    // boulders at the foot of the cliff
-    for (u32 i = 0, boulders = 90; i < 12000 && boulders; ++i) {
+}
+
+void AddBouldersBelowCliff(MapFile * map) {
+    PropPlacer placer(map);
+    for (u32 i = 0, remaining = 90; i < 12000 && remaining; ++i) {
         const Coord2f position = {(HashFraction(i, 1, 12) - 0.5f) * 19000,
                                   2800 + HashFraction(i, 2, 12) * 6400};
         const f32 cliffDistance = DistanceAboveCliff(position.x, position.y);
         if (cliffDistance < -460 || cliffDistance > -300 || DistanceToPath(position, ROAD) < 1100) continue;
-        --boulders;
+        --remaining;
         const f32 scale = 1 + 2.4f * HashFraction(i, 4, 12) * HashFraction(i, 5, 12);
         placer.AddRock(position, HashFraction(i, 3, 12) * 360, scale, -6 * scale);
     }
+}
+
+void AddRocksAndBushes(MapFile * map) {  // in small groups everywhere
+    PropPlacer placer(map);
     for (u32 i = 0; i < 260; ++i) {
         const Coord2f centre = {(HashFraction(i, 5, 9) - 0.5f) * 21000,
                                 (HashFraction(i, 6, 9) - 0.5f) * 21000};
         const f32 size = 0.8f + 1.1f * HashFraction(i, 8, 9);
-        for (u32 k = 0; k < 1 + i % 4; ++k) {  // smaller rocks and bushes beside the first one
+        for (u32 k = 0; k < 1 + i % 4; ++k) {  // smaller ones beside the first one
             const f32 angle = 2.4f * static_cast<f32>(k + i),
                       distance = k ? (45 + 40 * HashFraction(i, 10 + k, 9)) * size : 0;
             const Coord2f position = {centre.x + distance * std::sin(angle),
                                       centre.y + distance * std::cos(angle)};
             constexpr f32 MAX_SLOPE = 0.7f;  // on steeper ground they would float
             if (map->GroundHeight(position) < 20 || IsNearPlace(position) ||
-                SlopeAt(position.x, position.y, HeightAt) > MAX_SLOPE ||
-                std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD)) < 160)
+                SlopeAt(position.x, position.y, HeightAt) > MAX_SLOPE || DistanceToRoads(position) < 160)
                 continue;
             const f32 degrees = HashFraction(i, 7 + k, 9) * 360, scale = k ? 0.5f * size : size;
             if ((i + k / 2) % 2)
@@ -447,20 +463,34 @@ std::vector<MapPlantZone> MakeDriftZones(const MapFile & map) {
     return zones;
 }
 
-}  // namespace
+// The woods, with undergrowth away from the roads, the meadows between them, and the banks of the river.
+std::vector<MapPlantZone> MakeMeadowZones() {
+    std::vector<MapPlant> meadow = MakeMeadowPlants(0.12f);
+    meadow.insert(meadow.begin() + 1, {.files = {PROP_COTTON},
+                                       .radius = 2,
+                                       .density = 0.25f,
+                                       .pattern = 1});  // fills the gaps in the grass
+    meadow[2].density = 0.08f;
+    // Sparse vegetation at the river, since water is expensive to render.
+    const std::vector<MapPlant> banks = {{.files = {PROP_COTTON}, .radius = 2, .density = 0.4f, .pattern = 1},
+                                         {.files = {PROP_GRASS}, .radius = 2, .density = 0.05f}};
+    std::vector<MapPlant> woods = meadow;
+    woods.push_back({.files = {PROP_OAK, PROP_PINE, PROP_BIRCH},
+                     .radius = 64,
+                     .density = 1.6f,
+                     .clearance = 20,
+                     .pattern = 1});
+    woods.push_back({.files = {PROP_BUSH}, .radius = 24, .density = 0.5f, .clearance = 6, .pattern = 2});
+    constexpr f32 EDGE = 12000;  // beyond the distance at which grass is visible
+    return {{meadow, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, -1500}, {-EDGE, -1500}}},
+            {banks, {{-EDGE, -1500}, {EDGE, -1500}, {EDGE, -2500}, {-EDGE, -2500}}},
+            {meadow, {{-EDGE, -2500}, {EDGE, -2500}, {EDGE, -EDGE}, {-EDGE, -EDGE}}},
+            {woods, WOODS},
+            {woods, {{-9000, -4200}, {-1800, -4200}, {-1800, -8800}, {-9000, -8800}}}};
+}
 
-void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
-    MapFile map({10, 10}, GROUNDS);
-    map.MakeGround(HeightAt, GroundTypeAt);
-    map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, BRIDGE_SCALE,
-                map.GroundHeight({0, BRIDGE_Y + BRIDGE_SCALE * BRIDGE_HALF_LENGTH}) -
-                    map.GroundHeight({0, BRIDGE_Y}));
-    AddVegetation(&map), AddLandmarks(&map), AddPlaces(&map);
-    map.walkableStarts = {{0, -3000}, {0, -1200}};  // on both banks of the river
-    map.camera = {-1500, -4600, 900};
-    map.cameraTarget = {300, -1500, 150};
-
-    MapWeather & weather = map.weather;
+void SetWeather(MapFile * map) {
+    MapWeather & weather = map->weather;
     weather.fogColor = {0.60f, 0.71f, 0.82f};
     weather.fogStart = 4000, weather.fogEnd = 28000;
     weather.ambientColor = {0.72f, 0.80f, 0.95f, 0.72f};
@@ -478,15 +508,32 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
     shade.fogStart = 1200, shade.fogEnd = 12000;
     shade.ambientColor = {0.58f, 0.74f, 0.60f, 0.62f};
     shade.sunColor = {0.90f, 0.95f, 0.70f, 0.60f};
-    map.regions = {{.weather = marsh,
-                    .centre = LAKE,
-                    .innerRadius = 1900,
-                    .outerRadius = 4200,
-                    .tag = MAP_WEATHER_MARSH},
-                   {.weather = shade, .innerRadius = 900, .tag = MAP_WEATHER_WOODS, .corners = WOODS},
-                   {.weather = MakeNightWeather(weather), .tag = MAP_WEATHER_DUSK},
-                   {.weather = weather, .tag = MAP_WEATHER_DAY}};
+    map->regions = {{.weather = marsh,
+                     .centre = LAKE,
+                     .innerRadius = 1900,
+                     .outerRadius = 4200,
+                     .tag = MAP_WEATHER_MARSH},
+                    {.weather = shade, .innerRadius = 900, .tag = MAP_WEATHER_WOODS, .corners = WOODS},
+                    {.weather = MakeNightWeather(weather), .tag = MAP_WEATHER_DUSK},
+                    {.weather = weather, .tag = MAP_WEATHER_DAY}};
+}
 
+}  // namespace
+
+void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
+    MapFile map({10, 10}, GROUNDS);
+    map.MakeGround(HeightAt, GroundTypeAt);
+    map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, BRIDGE_SCALE,
+                map.GroundHeight({0, BRIDGE_Y + BRIDGE_SCALE * BRIDGE_HALF_LENGTH}) -
+                    map.GroundHeight({0, BRIDGE_Y}));
+    AddTrees(&map), AddStonesAroundHollows(&map);
+    AddRiverRocks(&map), AddBouldersBelowCliff(&map), AddRocksAndBushes(&map);
+    AddLandmarks(&map), AddPlaces(&map);
+    map.walkableStarts = {{0, -3000}, {0, -1200}};  // on both banks of the river
+    map.camera = {-1500, -4600, 900};
+    map.cameraTarget = {300, -1500, 150};
+
+    SetWeather(&map);
     map.shores = {TraceShore(LAKE, -38, -388, HeightAt)};  // except at the river's mouth
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{.file = SOUND_SHORE, .point = LAKE, .innerRadius = 900, .outerRadius = 3200}};
@@ -496,32 +543,9 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
                         .isForCharacters = true,
                         .color = MakeSkyReflection(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
 
-    std::vector<MapPlant> meadow = MakeMeadowPlants(0.12f);
-    meadow.insert(meadow.begin() + 1, {.files = {PROP_COTTON},
-                                       .radius = 2,
-                                       .density = 0.25f,
-                                       .pattern = 1});  // fills the gaps in the grass
-    meadow[2].density = 0.08f;
-    // Sparse vegetation at the river, since water is expensive to render.
-    const std::vector<MapPlant> banks = {{.files = {PROP_COTTON}, .radius = 2, .density = 0.4f, .pattern = 1},
-                                         {.files = {PROP_GRASS}, .radius = 2, .density = 0.05f}};
-    std::vector<MapPlant> woods = meadow;  // with undergrowth, away from the roads
-    woods.push_back({.files = {PROP_OAK, PROP_PINE, PROP_BIRCH},
-                     .radius = 64,
-                     .density = 1.6f,
-                     .clearance = 20,
-                     .pattern = 1});
-    woods.push_back({.files = {PROP_BUSH}, .radius = 24, .density = 0.5f, .clearance = 6, .pattern = 2});
-    constexpr f32 EDGE = 12000;  // beyond the distance at which grass is visible
     map.plantZones = MakeReedZones(map);
-    for (const MapPlantZone & zone :
-         {MapPlantZone{meadow, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, -1500}, {-EDGE, -1500}}},
-          {banks, {{-EDGE, -1500}, {EDGE, -1500}, {EDGE, -2500}, {-EDGE, -2500}}},
-          {meadow, {{-EDGE, -2500}, {EDGE, -2500}, {EDGE, -EDGE}, {-EDGE, -EDGE}}},
-          {woods, WOODS},
-          {woods, {{-9000, -4200}, {-1800, -4200}, {-1800, -8800}, {-9000, -8800}}}})
-        map.plantZones.push_back(zone);
-    for (const MapPlantZone & zone : MakeDriftZones(map)) map.plantZones.push_back(zone);
+    for (const std::vector<MapPlantZone> & zones : {MakeMeadowZones(), MakeDriftZones(map)})
+        map.plantZones.insert(map.plantZones.end(), zones.begin(), zones.end());
     map.Write(MAP_WILDS);
     renderImages(map);
 }
