@@ -125,6 +125,14 @@ void MapFile::AddShadow(const Coord2f & point, const Coord2f & halfSize, f32 deg
 
 // --- layers
 
+static void WriteParameters(u32 fileId, const Rect2f & rect, u32 flags, LayerWriter * layer) {
+    constexpr u32 LEVEL = 3;
+    char16_t name[FILE_ID_MAX_PATH];
+    FileIdToPath(fileId, name);
+    const MapParams params = {rect, flags | LEVEL << MAP_MATERIAL_LEVEL_SHIFT, {fileId, 0, 0, 0}};
+    MapParamsWrite(name, params, &layer->data);
+}
+
 static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x39583392;
     constexpr u8 VERSION = 17, TAG_PROPS = 0, TAG_IDS = 4, NO_CORNERS = 0;
@@ -266,9 +274,11 @@ static void WriteVisibility(u32 chunks, LayerWriter * layer) {
 
 // --- file
 
-void MapFile::Write(u32 fileId, const SourceLocation & location) {
+void MapFile::CompleteGround() {
     LimitTypesPerTile();
     m_ground.tileTypes.FillLastRowAndColumn();
+    m_ground.hasShine = wetness.file;
+    m_ground.shine = {1, wetness.height, wetness.size, wetness.strength};
     GroundShadows shadows(m_ground);
     for (const Shadow & shadow : m_shadows) {
         const Coord2f tile = ToTile(shadow.centre);
@@ -278,27 +288,23 @@ void MapFile::Write(u32 fileId, const SourceLocation & location) {
             shadows.AddCone(tile, shadow.halfSize.x, -shadow.top);
     }
     shadows.Bake(&m_ground);
+}
 
+void MapFile::Write(u32 fileId, const SourceLocation & location) {
+    CompleteGround();
     const HRiff file = RiffCreate(RIFF_TYPE_CLIENT_MAP);
     const auto addLayer = [&](MapChunkKind kind, const auto & fill) {
         LayerWriter layer;
         fill(&layer);
         layer.Store(file, kind);
     };
-    char16_t name[FILE_ID_MAX_PATH];
-    FileIdToPath(fileId, name);
     addLayer(MAP_CHUNK_HEADER, [](LayerWriter * layer) { MapHeaderWrite(&layer->data); });
     addLayer(MAP_CHUNK_PARAMETERS, [&](LayerWriter * layer) {
-        constexpr u32 LEVEL = 3;
-        const u32 flags = m_flags | (wetness.file ? MAP_FLAG_SHINE : 0);
-        const MapParams params = {m_rect, flags | LEVEL << MAP_MATERIAL_LEVEL_SHIFT, {fileId, 0, 0, 0}};
-        MapParamsWrite(name, params, &layer->data);
+        WriteParameters(fileId, m_rect, m_flags | (wetness.file ? MAP_FLAG_SHINE : 0), layer);
     });
     addLayer(MAP_CHUNK_PROPS, [&](LayerWriter * layer) { WriteProps(m_props, m_ids, layer); });
     if (!plantZones.empty())
         addLayer(MAP_CHUNK_ZONES, [&](LayerWriter * layer) { MapWritePlantZones(plantZones, layer); });
-    m_ground.hasShine = wetness.file;
-    m_ground.shine = {1, wetness.height, wetness.size, wetness.strength};
     addLayer(MAP_CHUNK_TERRAIN, [&](LayerWriter * layer) {
         if (wetness.file) layer->FindOrAddFile(wetness.file);
         for (const MapGroundType & type : m_types) layer->FindOrAddFile(type.file);

@@ -168,6 +168,7 @@ private:
         return {(point.x - m_rect.x0) / MAP_TILE_SIZE, (m_rect.y1 - point.y) / MAP_TILE_SIZE};
     }
     void LimitTypesPerTile();
+    void CompleteGround();  // computes what depends on all other members, such as shadows
 
     Rect2f m_rect;
     u32 m_flags;

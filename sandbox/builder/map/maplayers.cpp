@@ -48,102 +48,120 @@ struct ColorAlphaBytes {
 u8 FractionByte(f32 fraction) { return static_cast<u8>(std::clamp(fraction * 256, 0.0f, 255.0f)); }
 u8 AngleByte(f32 degrees) { return static_cast<u8>(static_cast<i32>(std::lround(degrees * 256 / 360))); }
 
-}  // namespace
+void PutMist(const MapWeather & weather, LayerWriter * layer) {
+    constexpr f32 MIST_FADE = 0.3f, MIST_SPEED = 0.2f;
+    constexpr u8 MIST_TILING = 64;  // a quarter of the maximum
+    layer->Put(FractionByte(weather.mist ? weather.mistStrength : 0), FractionByte(MIST_FADE),
+               static_cast<u32>(weather.mistHeight), MIST_TILING, FractionByte(MIST_SPEED),
+               layer->FindOrAddFileOrNone(weather.mist));
+}
 
+void PutBloom(const MapWeather & weather, LayerWriter * layer) {
+    layer->Put(FractionByte(weather.bloom), FractionByte(weather.saturation), u8{0}, ColorBytes({1, 1, 1}));
+}
+
+void PutFog(const MapWeather & weather, LayerWriter * layer) {
+    constexpr i32 HAZE_START = -1000, HAZE_END = -1000;
+    layer->Put(ColorBytes(weather.fogColor), static_cast<u32>(weather.fogStart),
+               static_cast<u32>(weather.fogEnd), HAZE_START, HAZE_END);
+}
+
+void PutLight(const MapWeather & weather, LayerWriter * layer) {
+    layer->Put(ColorBytes(weather.ambientColor), FractionByte(weather.ambientColor.a),
+               ColorBytes(weather.sunColor), FractionByte(weather.sunColor.a));
+}
+
+void PutUnused(const MapWeather &, LayerWriter * layer) { layer->Put(u16{0xFFFF}); }
+
+void PutSky(const MapWeather & weather, LayerWriter * layer) {
+    constexpr u16 NO_SECOND_CLOUDS = 0xFFFF;
+    constexpr f32 HAZE = 0.15f;  // height of the fog in the sky, relative to the horizon
+    const auto encodeScroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
+    layer->Put(FractionByte(weather.cloudScale), layer->FindOrAddFileOrNone(weather.sky),
+               layer->FindOrAddFileOrNone(weather.clouds), NO_SECOND_CLOUDS,
+               layer->FindOrAddFileOrNone(weather.sunDisc), FractionByte(HAZE),
+               encodeScroll(weather.cloudScroll), encodeScroll(0), FractionByte(weather.sunSize), u8{0});
+}
+
+void PutWater(const MapWeather & weather, LayerWriter * layer) {
+    constexpr u8 TYPE_STILL = 1, TYPE_WAVES = 2;
+    constexpr u32 REFLECT_ALL = 7;
+    constexpr f32 WATER_HEIGHT = 0;
+    struct {
+        f32 wave, pattern = 2.5f, perturb = 1, patternSpeed = 1, perturbScale = 1, perturbSpeed = 1,
+                  fresnel = 1, specular = 0.8f, highlight = 0.5f;
+    } const waves = {weather.waveHeight}, still = {.wave = 0, .perturb = 0, .fresnel = 0, .specular = 0};
+    layer->Put(weather.isStill ? TYPE_STILL : TYPE_WAVES, REFLECT_ALL, WATER_HEIGHT,
+               weather.isStill ? still : waves, ColorAlphaBytes(weather.waterColor),
+               ColorAlphaBytes(weather.waterSurfaceColor), layer->FindOrAddFileOrNone(weather.waterPattern),
+               layer->FindOrAddFileOrNone(weather.waterBumps));
+}
+
+void PutWind(const MapWeather & weather, LayerWriter * layer) {
+    constexpr f32 GUST_STRENGTH = 0.2f, MAX_WIND = 1000;
+    constexpr u8 ELEVATION = 0;
+    layer->Put(AngleByte(weather.windDegrees), ELEVATION, FractionByte(GUST_STRENGTH),
+               FractionByte(weather.wind / MAX_WIND));
+}
+
+using SettingWriter = void (*)(const MapWeather &, LayerWriter *);
 // Each setting has its own table with a row per weather. Row 0 is the map's own weather, the others are regions.
-void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & regions,
-                     LayerWriter * layer) {
-    constexpr u32 MAGIC = 0x92991030;
-    constexpr u16 VERSION = 16, REVISION = 1, GLOBAL = 0xFFFF;
-    constexpr u32 TABLES = 8, SKY = 5;
-    std::vector<const MapWeather *> weathers = {&weather};
-    for (const MapRegion & region : regions) weathers.push_back(&region.weather);
-    layer->Put(MAGIC, VERSION, REVISION);
+constexpr SettingWriter SETTINGS[] = {PutMist,   PutBloom, PutFog,   PutLight,
+                                      PutUnused, PutSky,   PutWater, PutWind};
 
-    auto writeTable = [&, tag = u8{0}](const auto & writeRow) mutable {
-        layer->Put(tag++, static_cast<u16>(weathers.size()));
-        for (const MapWeather * weather : weathers) writeRow(*weather);
-    };
-    writeTable([&](const MapWeather & settings) {
-        constexpr f32 MIST_FADE = 0.3f, MIST_SPEED = 0.2f;
-        constexpr u8 MIST_TILING = 64;  // a quarter of the maximum
-        layer->Put(FractionByte(settings.mist ? settings.mistStrength : 0), FractionByte(MIST_FADE),
-                   static_cast<u32>(settings.mistHeight), MIST_TILING, FractionByte(MIST_SPEED),
-                   layer->FindOrAddFileOrNone(settings.mist));
-    });
-    writeTable([&](const MapWeather & settings) {
-        layer->Put(FractionByte(settings.bloom), FractionByte(settings.saturation), u8{0},
-                   ColorBytes({1, 1, 1}));
-    });
-    writeTable([&](const MapWeather & settings) {
-        constexpr i32 HAZE_START = -1000, HAZE_END = -1000;
-        layer->Put(ColorBytes(settings.fogColor), static_cast<u32>(settings.fogStart),
-                   static_cast<u32>(settings.fogEnd), HAZE_START, HAZE_END);
-    });
-    writeTable([&](const MapWeather & settings) {
-        layer->Put(ColorBytes(settings.ambientColor), FractionByte(settings.ambientColor.a),
-                   ColorBytes(settings.sunColor), FractionByte(settings.sunColor.a));
-    });
-    writeTable([&](const MapWeather &) { layer->Put(u16{0xFFFF}); });
-    writeTable([&](const MapWeather & settings) {
-        constexpr u16 NO_SECOND_CLOUDS = 0xFFFF;
-        constexpr f32 HAZE = 0.15f;  // height of the fog in the sky, relative to the horizon
-        const auto encodeScroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
-        layer->Put(FractionByte(settings.cloudScale), layer->FindOrAddFileOrNone(settings.sky),
-                   layer->FindOrAddFileOrNone(settings.clouds), NO_SECOND_CLOUDS,
-                   layer->FindOrAddFileOrNone(settings.sunDisc), FractionByte(HAZE),
-                   encodeScroll(settings.cloudScroll), encodeScroll(0), FractionByte(settings.sunSize),
-                   u8{0});
-    });
-    writeTable([&](const MapWeather & settings) {
-        constexpr u8 TYPE_STILL = 1, TYPE_WAVES = 2;
-        constexpr u32 REFLECT_ALL = 7;
-        constexpr f32 WATER_HEIGHT = 0;
-        struct {
-            f32 wave, pattern = 2.5f, perturb = 1, patternSpeed = 1, perturbScale = 1, perturbSpeed = 1,
-                      fresnel = 1, specular = 0.8f, highlight = 0.5f;
-        } const waves = {settings.waveHeight}, still = {.wave = 0, .perturb = 0, .fresnel = 0, .specular = 0};
-        const auto & params = settings.isStill ? still : waves;
-        layer->Put(settings.isStill ? TYPE_STILL : TYPE_WAVES, REFLECT_ALL, WATER_HEIGHT, params,
-                   ColorAlphaBytes(settings.waterColor), ColorAlphaBytes(settings.waterSurfaceColor),
-                   layer->FindOrAddFileOrNone(settings.waterPattern),
-                   layer->FindOrAddFileOrNone(settings.waterBumps));
-    });
-    writeTable([&](const MapWeather & settings) {
-        constexpr f32 GUST_STRENGTH = 0.2f, MAX_WIND = 1000;
-        constexpr u8 ELEVATION = 0;
-        layer->Put(AngleByte(settings.windDegrees), ELEVATION, FractionByte(GUST_STRENGTH),
-                   FractionByte(settings.wind / MAX_WIND));
-    });
-
-    const auto writeRowIndices = [&](u16 row) {
-        const bool hasSky = weathers[row]->sky != weather.sky || weathers[row]->clouds != weather.clouds;
-        for (u32 i = 0; i < TABLES; ++i) layer->Put(i == SKY && !hasSky ? u16{0} : row);
+void PutRegions(const MapWeather & mapWeather, const std::vector<MapRegion> & regions, LayerWriter * layer) {
+    const auto putRowIndices = [&](const MapWeather & weather, u16 row) {
+        const bool hasSky = weather.sky != mapWeather.sky || weather.clouds != mapWeather.clouds;
+        for (const SettingWriter putSetting : SETTINGS)
+            layer->Put(putSetting == PutSky && !hasSky ? u16{0} : row);
     };
     constexpr u8 SUN = 32;  // matches the sun angle of the terrain
     layer->Put(u8{8});
-    writeRowIndices(0);
+    putRowIndices(mapWeather, 0);
     layer->Put(SUN, u8{9}, static_cast<u16>(regions.size()));
-    u16 row = 0;
-    for (const MapRegion & region : regions) {
-        writeRowIndices(++row);
+    for (u16 row = 1; const MapRegion & region : regions) {
+        putRowIndices(region.weather, row++);
         layer->Put(static_cast<i32>(region.centre.x), static_cast<i32>(region.centre.y),
                    static_cast<u32>(region.innerRadius), static_cast<u32>(region.outerRadius));
     }
-    const auto tags =
+}
+
+void PutRegionTags(const std::vector<MapRegion> & regions, LayerWriter * layer) {
+    constexpr u16 GLOBAL = 0xFFFF;
+    const auto count =
         std::count_if(regions.begin(), regions.end(), [](const auto & region) { return region.tag; });
-    layer->Put(u8{11}, static_cast<u16>(tags + 1), u16{0}, GLOBAL, u8{0});
+    layer->Put(u8{11}, static_cast<u16>(count + 1), u16{0}, GLOBAL, u8{0});
     for (u16 i = 0; i < regions.size(); ++i)
         if (regions[i].tag) layer->Put(static_cast<u16>(regions[i].tag), i, u8{!regions[i].HasArea()});
-    const auto areas = std::count_if(regions.begin(), regions.end(),
+}
+
+void PutRegionOutlines(const std::vector<MapRegion> & regions, LayerWriter * layer) {
+    const auto count = std::count_if(regions.begin(), regions.end(),
                                      [](const auto & region) { return !region.corners.empty(); });
-    layer->Put(u8{12}, static_cast<u16>(areas));
+    layer->Put(u8{12}, static_cast<u16>(count));
     for (u16 i = 0; i < regions.size(); ++i) {
         const std::vector<Coord2f> & corners = regions[i].corners;
         if (corners.empty()) continue;
         layer->Put(static_cast<u8>(corners.size()), i);
         for (const Coord2f & corner : corners) layer->Put(corner);
     }
+}
+
+}  // namespace
+
+void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & regions,
+                     LayerWriter * layer) {
+    constexpr u32 MAGIC = 0x92991030;
+    constexpr u16 VERSION = 16, REVISION = 1;
+    layer->Put(MAGIC, VERSION, REVISION);
+    for (u8 tag = 0; const SettingWriter putSetting : SETTINGS) {
+        layer->Put(tag++, static_cast<u16>(regions.size() + 1));
+        putSetting(weather, layer);
+        for (const MapRegion & region : regions) putSetting(region.weather, layer);
+    }
+    PutRegions(weather, regions, layer);
+    PutRegionTags(regions, layer);
+    PutRegionOutlines(regions, layer);
     layer->Put(u8{MS_TAG_END});
 }
 
