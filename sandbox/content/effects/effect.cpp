@@ -111,7 +111,9 @@ void Effect::AddSign(u32 color, const Sign & sign, f32 fromRadius, f32 toRadius,
                    SmoothStep(1.5f * LINE_WIDTH, 0, rimDistance) + 0.15f * SmoothStep(rim, 0.3f, radius);
         },
         128);
-    AddDisc(Colorize(lines, color), fromRadius, toRadius, beginSeconds, endSeconds, ZUp(0, 0, 5), VEC_UP);
+    constexpr f32 HEIGHT = 12;  // lower down, slopes would hide one side
+    AddDisc(Colorize(lines, color), fromRadius, toRadius, beginSeconds, endSeconds, ZUp(0, 0, HEIGHT),
+            VEC_UP);
 }
 
 void Effect::AddDisc(const Image & texture, f32 fromRadius, f32 toRadius, f32 beginSeconds, f32 endSeconds,

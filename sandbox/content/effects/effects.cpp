@@ -291,7 +291,7 @@ void WriteEmberRain() {
                           .lastSeconds = 1.6f,
                           .position = FEET,
                           .isFlat = true});
-    rain.AddRing(FIRE.endColor, 66, 74, 0, 1.8f);
+    rain.AddRing(FIRE.endColor, 40, 74, 0, 1.2f, KNEES);
     rain.model.AddSound(AV_SOUND_IMPACT, SOUND_FIRE);
     rain.Write();
 }
