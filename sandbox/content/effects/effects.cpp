@@ -18,7 +18,7 @@ constexpr Glow MARINE = {0xE8FFF8, 0x48C8B0, 0x084858}, SILVERY = {0xFFFFFF, 0xC
                CRIMSON = {0xFF90A0, 0xB80828, 0x500010};
 // Not for glowing particles, but for dust.
 constexpr Glow SAND = {0xC0A880, 0xA89068, 0x847050}, CHAFF = {0xF4E4A4, 0xE0C468, 0xB89848},
-               ASH = {0x98908C, 0x5C5856, 0x2C2828}, MIST = {0xE0E8E0, 0xC4D2C8, 0xA4B4AC};
+               ASH = {0x6C6460, 0x3C3836, 0x1C1818}, MIST = {0xE0E8E0, 0xC4D2C8, 0xA4B4AC};
 
 struct SpikeColors {
     Color shadow;
@@ -247,7 +247,7 @@ void WriteDustClouds() {
         u32 sound;
     } CLOUDS[] = {{EFFECT_DUST, SAND, 13, 0.55f, 46, 18, -16, 30, SOUND_EARTH},
                   {EFFECT_CHAFF, CHAFF, 3.5f, 0.95f, 110, 20, -40, 70, SOUND_EARTH},
-                  {EFFECT_ASH, ASH, 5, 0.95f, 16, 66, 60, 60, SOUND_FIRE},
+                  {EFFECT_ASH, ASH, 8, 0.95f, 16, 66, 60, 60, SOUND_FIRE},
                   {EFFECT_FOG, MIST, 17, 0.33f, 20, 16, 0, -4, SOUND_DARK}};
     for (const auto & [file, dust, size, opacity, speed, height, fallSpeed, acceleration, sound] : CLOUDS) {
         Effect cloud(file, 1.6f, AV_ATTACH_GROUND);
