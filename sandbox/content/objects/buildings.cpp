@@ -73,14 +73,13 @@ void CutToLength(SdfModel * wall, f32 halfLength) {
 
 constexpr f32 WALL_HALF_LENGTH = 95;  // segments are placed 190 units apart (PropPlacer::WALL_LENGTH)
 
-// Rubble between piers of blocks, which hide that the texture is mirrored in the middle and at both ends.
-Color RubbleWallColor(const SurfacePoint & point, const Color & stone) {
+// Masonry between piers of blocks, which hide that the texture is mirrored in the middle and at both ends.
+Color WallColor(const SurfacePoint & point, const Color & stone, MasonryShape shape) {
     constexpr f32 BLOCK_HEIGHT = 2 * WALL_COURSE_HEIGHT, BLOCK_SIZE = BLOCK_HEIGHT / MASONRY_COURSE_HEIGHT;
     const f32 height = -point.position.z, row = std::floor((height - MASONRY_ORIGIN) / BLOCK_HEIGHT),
               pierHalfWidth = std::fmod(row, 2.0f) > 0 ? 13 : 9,
               pierDistance = std::fabs(std::remainder(point.position.x, WALL_HALF_LENGTH)) - pierHalfWidth;
-    if (pierDistance > 0.5f)
-        return FortificationColor(point, stone, WALL_COURSE_HEIGHT, 0, 82, RUBBLE_MASONRY);
+    if (pierDistance > 0.5f) return FortificationColor(point, stone, WALL_COURSE_HEIGHT, 0, 82, shape);
     constexpr f32 BLOCK_X = 0.95f * BLOCK_SIZE;  // without a joint in any row
     SurfacePoint block = point;
     const bool isEnd = std::fabs(point.normal.x) > 0.7f;
@@ -99,9 +98,7 @@ void WriteWall(u32 fileId, const Color & stone, MasonryShape shape, Season seaso
         wall.Add(SdfBox(ZUp(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
     CutToLength(&wall, WALL_HALF_LENGTH);
     const Painter paintStone = [=](const SurfacePoint & point) {
-        return LayerColors{shape == RUBBLE_MASONRY
-                               ? RubbleWallColor(point, stone)
-                               : FortificationColor(point, stone, WALL_COURSE_HEIGHT, 0, 82)};
+        return LayerColors{WallColor(point, stone, shape)};
     };
     // Snow lies only on top. On the plinth it would look like a pipe, and at the ends like a gap.
     const Painter paintTop = PaintInSeason(season, paintStone);
@@ -116,8 +113,12 @@ void WriteWall(u32 fileId, const Color & stone, MasonryShape shape, Season seaso
                                .height = 512,
                                .isMirrored = true,
                                .painter = paint});
-    // Adjacent segments continue the wall, so the normals at both ends must match.
-    for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
+    // Adjacent segments continue the wall, so their ends have the normals of the faces beside them.
+    constexpr f32 END_X = 90;
+    for (MeshVertex & v : mesh.vertices) {
+        if (std::fabs(v.position.x) > END_X) v.normal = wall.Normal({END_X, v.position.y, v.position.z});
+        v.normal = Normalize({0, v.normal.y, v.normal.z});
+    }
     ModelFile model(fileId);
     model.AddTexturedMesh(mesh, FINISH_PLAIN);
     model.AddObstacle({{-96, -28}, {96, -28}, {96, 28}, {-96, 28}});  // with space for half a character
