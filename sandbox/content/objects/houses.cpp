@@ -186,7 +186,7 @@ const std::vector<HouseStyle> SOUTHERN_HOUSES = {
      .stone = SUNLIT_STONE,
      .isSouthern = true,
      .chimneys = {{-60, -10, 146}},
-     .panels = {{TRIM_BLOSSOMS, HOUSE_FRONT, -57, 0, 42, 60}}}};
+     .panels = {{TRIM_BLOSSOMS, HOUSE_FRONT, -57, -3, 42, 60}}}};
 
 const std::vector<HouseStyle> NORTHERN_HOUSES = {
     {.file = PROP_HOUSE,

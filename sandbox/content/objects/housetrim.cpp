@@ -346,7 +346,7 @@ constexpr Part PARTS[] = {
     {512, 460, 256, 128, [](const Spot & s) { return Awning(s, {0.62f, 0.22f, 0.15f}); }},
     {768, 460, 256, 128, [](const Spot & s) { return Awning(s, {0.22f, 0.38f, 0.50f}); }},
     {0, 588, 256, 256, [](const Spot & s) { return ClimbingPlant(s, WHITE, 0.02f, 41); }},
-    {256, 588, 256, 256, [](const Spot & s) { return ClimbingPlant(s, {0.72f, 0.16f, 0.44f}, 0.5f, 51); }},
+    {256, 588, 256, 256, [](const Spot & s) { return ClimbingPlant(s, {0.72f, 0.16f, 0.44f}, 0.5f, 83); }},
     {512, 588, 256, 112, FlowerBox},
     {512, 700, 256, 144, Pots},
     {768, 588, 256, 144, Washing},
