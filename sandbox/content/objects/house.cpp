@@ -244,7 +244,8 @@ House::House(const HouseStyle & style) : m_style(style) {
 // --- solid parts
 
 void House::AddBlock(const HouseBlock & block) {
-    const f32 bottom = block.bottom > 0 ? block.bottom : -FOUNDATION_DEPTH;
+    constexpr f32 OVERLAP = 1;  // hides the rounded edges between two storeys
+    const f32 bottom = block.bottom > 0 ? block.bottom - OVERLAP : -FOUNDATION_DEPTH;
     AddWall(
         SdfBox(ZUp((block.left + block.right) / 2, (block.back + block.front) / 2, (bottom + block.top) / 2),
                {(block.right - block.left) / 2, (block.front - block.back) / 2, (block.top - bottom) / 2},
