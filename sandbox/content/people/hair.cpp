@@ -323,9 +323,10 @@ Mesh Hair::Make() {
     return MeshMake(surface, params);
 }
 
-// Locks that hang over the edge of the hair: beside the face, over the forehead, and at the neck.
+// Locks that hang over the edge of short and tied hair: over the forehead, and at the neck. Along hair that hangs beside
+// the face, they would look like a wreath.
 Mesh Hair::MakeLooseStrands(const Mesh & hair) const {
-    if (m_cut == CREST) return {};
+    if (m_cut == CREST || HasHangingHair()) return {};
     SdfModel surface = m_face;
     surface.Add({[this](const Coord3f & p) { return m_hair.Distance(p); }, m_head.At(0, -1, 3), 20});
     Fur fur(surface, hair, {HairColor(0.5f), HairColor(0.65f)},
@@ -336,9 +337,7 @@ Mesh Hair::MakeLooseStrands(const Mesh & hair) const {
         const f32 angle = TWO_PI * (static_cast<f32>(i) / (COUNT - 1) - 0.5f),
                   side = std::fabs(angle);  // 0: nose
         const bool isNeck = side > 1.1f, isCombedBack = m_style.tieY < 0;
-        if (HasHangingHair() ? isNeck || side < 0.1f
-                             : isCombedBack && !isNeck && HashFraction(i, 3, 5) > 0.35f)
-            continue;
+        if (isCombedBack && !isNeck && HashFraction(i, 3, 5) > 0.35f) continue;
         // Searches upwards for the edge of the hair.
         Coord3f outward, root;
         f32 elevation = -0.75f;
@@ -350,12 +349,10 @@ Mesh Hair::MakeLooseStrands(const Mesh & hair) const {
                  (!fur.FindSurface(middle, outward, &root) || DistanceFromEdge(root) < 0.5f));
         const bool isTail = isNeck && m_face.Distance(root) > 1;
         if (isTail || m_ears.distance({std::fabs(root.x), root.y, root.z}) < 1.2f) continue;
-        const f32 length = (HasHangingHair() ? 2.2f : 1.7f) + 1.3f * HashFraction(i, 2, 5),
-                  sideward = HasHangingHair() ? std::copysign(1.6f, angle) * SmoothStep(1.2f, 0.1f, side)
-                                              : HashFraction(i, 1, 5) - 0.5f;
+        const f32 length = 1.7f + 1.3f * HashFraction(i, 2, 5);
         fur.AddTuft({.origin = middle,
                      .normal = outward,
-                     .strandDirection = {sideward, 0, 1},
+                     .strandDirection = {HashFraction(i, 1, 5) - 0.5f, 0, 1},
                      .length = length,
                      .tipHeight = 0.08f,
                      .colorIndex = i % 2,

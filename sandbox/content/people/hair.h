@@ -3,7 +3,7 @@
 #include "sandbox/content/people/body.h"
 #include "sandbox/content/people/files.h"
 
-// looseStrands: around the face and at the neck
+// looseStrands: locks over the forehead and at the neck; empty if the hair has none
 Mesh HairMake(Sex sex, u32 style, Mesh * looseStrands);
 
 Color HairColor(f32 light);  // warmer in dark places
