@@ -217,7 +217,9 @@ LayerColors PlateCoat::PaintHips(const SurfacePoint & point) const {
 LayerColors PlateCoat::PaintBreastplate(const SurfacePoint & point) const {
     const Coord3f & p = point.position;
     const f32 height = Wearer::Height(p), x = std::fabs(p.x);
-    Color base = ForgedMetalColor(point, STEEL);
+    SurfacePoint outerSide = point;  // without bright streaks on the inner sides of the breasts
+    outerSide.normal.x = std::max(outerSide.normal.x, 0.0f);
+    Color base = ForgedMetalColor(outerSide, STEEL);
     Color overlay = ClothColor(point, DYE * 1.05f);
     overlay.a = 0;
     if (p.y > 0) {
