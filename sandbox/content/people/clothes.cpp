@@ -164,7 +164,8 @@ void PlateCoat::AddParts(SdfModel * model) const {
 f32 PlateCoat::Thickness(const Coord3f & p) const {
     const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p);
     if (armPosition > 0.2f)
-        return NarrowAtGlove(armPosition, 0.35f - 0.3f * SmoothBand(armPosition, 0.5f, 0.82f, 0.01f) +
+        return NarrowAtGlove(armPosition, 0.4f - 0.05f * SmoothStep(0.2f, 0.4f, armPosition) -
+                                              0.3f * SmoothBand(armPosition, 0.5f, 0.82f, 0.01f) +
                                               0.2f * SmoothBand(armPosition, 1.1f, 1.2f, 0.03f) +
                                               0.25f * SmoothStep(1.75f, 1.8f, armPosition));
     const f32 belt = SmoothBand(height, waist - 1.2f, waist + 0.3f, 0.4f);
