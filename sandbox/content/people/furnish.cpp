@@ -14,7 +14,8 @@ void PeopleSetUpModel(ModelFile * model, Sex sex, u32 firstPainSound, SequenceSe
     const Coord3f * joints = RIGS[sex].joints;
     for (ModelCylinder & cylinder : model->file.header.cylinders)
         cylinder = {.radius = 14, .top = sex == MALE ? 73.0f : 70.0f};
-    model->file.header.cylinders[1].radius = 25;  // its round shadow shows beside long skirts
+    // Wide enough for the round shadow to show beside skirts. Clicks within it select the person, too.
+    model->file.header.cylinders[1].radius = 22;
     model->file.header.framingRadius = 36;
     model->AddAttachPoint(AV_ATTACH_CHEST, BONE_CHEST, joints[BONE_CHEST] + ZUp(0, 0.6f, 7));
     model->AddAttachPoint(AV_ATTACH_HEAD, BONE_HEAD, Head(sex).At(0, 0, 4.2f));
