@@ -222,6 +222,7 @@ void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose 
     garment->model.Intersect(
         {[=](const Coord3f & p) { return (head.Height(p) - topAt(p)) * scale; }, head.At(0, 0, 4), 20});
     garment->model.Subtract(SdfPlane(head.At(0, 0, -0.6f), Normalize(ZUp(0, 0.5f, 1))));
+    garment->model.Subtract(head.Ellipsoid(0, -1.0f, -0.6f, 6, 2.6f, 1.6f));  // around the neck
     garment->model.Add(head.Ellipsoid(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
     garment->model.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
     garment->paint = [=](const SurfacePoint & point) {
