@@ -258,8 +258,10 @@ void MakeScarvesTorso(const Wearer & wearer, Garment * garment) {
                     wool);
     garment->Attach(SdfTorus(ZUp(0, -0.7f, neck + 1.3f), axis, 3.2f * scale, 1.25f * scale), 0.1f, BONE_CHEST,
                     wool);
-    garment->Attach(SdfBox(ZUp(2.1f * scale, -6.1f * scale, neck - 10.5f), Coord3f{1.5f * scale, 0.42f, 10},
-                           0.3f, {0.04f, -0.08f, 0}),
+    // A woman's scarf ends above her skirt, whose back would share the texture with it.
+    const f32 halfLength = wearer.IsWoman() ? 5.5f : 10;
+    garment->Attach(SdfBox(ZUp(2.1f * scale, -6.1f * scale, neck - 0.5f - halfLength),
+                           Coord3f{1.5f * scale, 0.42f, halfLength}, 0.3f, {0.04f, -0.08f, 0}),
                     0.2f, BONE_CHEST, wool);
 }
 
