@@ -286,7 +286,8 @@ void Robe::AddParts(SdfModel * model) const {
 f32 Robe::Thickness(const Coord3f & p) const {
     const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p);
     const f32 sash = SmoothBand(HeightAboveSash(p), -sashHalfWidth, sashHalfWidth, 0.3f);
-    const f32 trunk = (height < waist - 1.5f ? -0.5f : 0.4f) + (isWoman ? 0.3f : 0.45f) * sash +
+    const f32 trunk = (HeightAboveSash(p) < -sashHalfWidth - 0.1f ? -0.5f : 0.4f) +
+                      (isWoman ? 0.3f : 0.45f) * sash +
                       (isWoman && height > waist ? 0 : FoldDisplacement(p, 10, 0.1f));
     return 0.4f * SmoothStep(-0.1f, 0.1f, DistanceFromMantleEdge(p)) +
            Mix(trunk, 0.3f + WrinkleDisplacement(p, isWoman ? 0.15f : 0.25f),
