@@ -236,69 +236,72 @@ static void SendLeverState(GamePlayer & viewer, const GameAgent & agent) {
         viewer.Send(GadgetActionMsg{.agent = agent.id, .action = GADGET_ACTIVATE});
 }
 
-static void OnInstanceCreated(GameInstance & instance) {
-    const auto openGadget = [](GamePlayer & player, GameAgent & self) {
-        OpenGadget(*player.instance, self.id);
+static void OnUseChest(GamePlayer & player, GameAgent & chest) {
+    constexpr u32 CHEST_ITEMS[] = {GAME_ITEM_DRAUGHT,  GAME_ITEM_KEY,        GAME_ITEM_DYE,
+                                   GAME_ITEM_FIRE_POT, GAME_ITEM_LEAF_MARSH, GAME_ITEM_LEAF_ROAD};
+    constexpr char SAVE_KEY_NEXT_ITEM[] = "finds";
+    constexpr u32 REFILL_MS = 600000;  // as long as an item stays on the ground
+    constexpr f32 OFFSET = 70;
+    GameInstance & instance = *player.instance;
+    OpenGadget(instance, chest.id);
+    const u32 nowMs = GameGetWorld(instance).nowMs;
+    // Chests don't attack: here, nextAttackMs is the time of the next refill.
+    if (nowMs < chest.nextAttackMs) return GameSendSystemText(player, "The chest is empty.");
+    chest.nextAttackMs = nowMs + REFILL_MS;
+    // Items come in a fixed order: some pages are only found here, and players should not wait for the last one.
+    GameSaveData & saveData = player.character->saveData;
+    const u32 itemIndex = GameGetSavedNumber(saveData, SAVE_KEY_NEXT_ITEM) % ArrayLength(CHEST_ITEMS);
+    saveData[SAVE_KEY_NEXT_ITEM] = std::to_string(itemIndex + 1);
+    // On the player's side of the chest, so that it can be clicked.
+    const Coord2f playerPosition = GameGetPosition(instance, *GameFindPlayerAgent(player)),
+                  direction = {playerPosition.x - chest.spawnPoint.x, playerPosition.y - chest.spawnPoint.y};
+    const f32 scale = OFFSET / std::max(std::hypot(direction.x, direction.y), 1.0f);
+    GameDropItem(instance, CHEST_ITEMS[itemIndex],
+                 {chest.spawnPoint.x + direction.x * scale, chest.spawnPoint.y + direction.y * scale},
+                 chest.id, player.agentId);
+}
+
+static void AddGateLever(GameInstance & instance) {
+    GameAgent & lever = AddGadget(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever");
+    GetGate(instance).leverId = lever.id;
+    // Does what the player wanted at the click, even if another player has used the lever in the meantime.
+    lever.onUse = [](GamePlayer & player, GameAgent &) {
+        const bool isClosed = player.states.Get<LeverUse>().wantsClosed;
+        if (isClosed == GameIsGateClosed(*player.instance)) return;
+        GetGate(*player.instance).lastUserId = player.agentId;
+        GameMoveGate(*player.instance, isClosed);
     };
-    const auto openChest = [](GamePlayer & player, GameAgent & self) {
-        constexpr u32 CHEST_ITEMS[] = {GAME_ITEM_DRAUGHT,  GAME_ITEM_KEY,        GAME_ITEM_DYE,
-                                       GAME_ITEM_FIRE_POT, GAME_ITEM_LEAF_MARSH, GAME_ITEM_LEAF_ROAD};
-        constexpr char SAVE_KEY_NEXT_ITEM[] = "finds";
-        constexpr u32 REFILL_MS = 600000;  // as long as an item stays on the ground
-        constexpr f32 OFFSET = 70;
-        GameInstance & playerInstance = *player.instance;
-        OpenGadget(playerInstance, self.id);
-        const u32 nowMs = GameGetWorld(playerInstance).nowMs;
-        // Chests don't attack: here, nextAttackMs is the time of the next refill.
-        if (nowMs < self.nextAttackMs) return GameSendSystemText(player, "The chest is empty.");
-        self.nextAttackMs = nowMs + REFILL_MS;
-        // Items come in a fixed order: some pages are only found here, and players should not wait for the last one.
-        GameSaveData & saveData = player.character->saveData;
-        const u32 itemIndex = GameGetSavedNumber(saveData, SAVE_KEY_NEXT_ITEM) % ArrayLength(CHEST_ITEMS);
-        saveData[SAVE_KEY_NEXT_ITEM] = std::to_string(itemIndex + 1);
-        // On the player's side of the chest, so that it can be clicked.
-        const Coord2f playerPosition = GameGetPosition(playerInstance, *GameFindPlayerAgent(player)),
-                      direction = {playerPosition.x - self.spawnPoint.x,
-                                   playerPosition.y - self.spawnPoint.y};
-        const f32 scale = OFFSET / std::max(std::hypot(direction.x, direction.y), 1.0f);
-        GameDropItem(playerInstance, CHEST_ITEMS[itemIndex],
-                     {self.spawnPoint.x + direction.x * scale, self.spawnPoint.y + direction.y * scale},
-                     self.id, player.agentId);
-    };
-    instance.states.Get<GameGadgets>().isDusk = HasDuskWeather(instance.key.map);
-    const GameMap & map = GameGetMap(instance.key.map);
-    const auto getPosition = [&](u32 townPlace) { return TownGetPlace(map.file, townPlace).point; };
-    // Matches have no chests: both teams fight with their own equipment.
-    if (ConstMissionGet(instance.key.map).type != MISSION_TYPE_MATCH)
-        AddGadget(instance, GADGET_KIND_CHEST, getPosition(PLACE_CHEST)).onUse = openChest;
-    if (HasGate(instance)) {
-        GameAgent & lever = AddGadget(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever");
-        GetGate(instance).leverId = lever.id;
-        // Does what the player wanted at the click, even if another player has used the lever in the meantime.
-        lever.onUse = [](GamePlayer & player, GameAgent &) {
-            const bool isClosed = player.states.Get<LeverUse>().wantsClosed;
-            if (isClosed == GameIsGateClosed(*player.instance)) return;
-            GetGate(*player.instance).lastUserId = player.agentId;
-            GameMoveGate(*player.instance, isClosed);
-        };
-    }
-    if (!GameIsExplorable(instance.key.map)) return;
-    GamePlaceBundle(instance, getPosition(PLACE_BUNDLE));
-    GameAddAgentAtTownPlace(instance, PLACE_LONE_GATE, MakeGadget(GADGET_KIND_GATE)).onUse = openGadget;
-    const u32 catapultId = AddGadget(instance, GADGET_KIND_CATAPULT, getPosition(PLACE_CATAPULT)).id;
-    GameFindAgent(instance, catapultId)->onUse = [](GamePlayer & player, GameAgent &) {
-        GameSendRefusal(player, REFUSED_USE_LEVER);
-    };
-    AddGadget(instance, GADGET_KIND_LEVER, getPosition(PLACE_CATAPULT_LEVER), u"Catapult Lever").onUse =
-        [catapultId](GamePlayer & player, GameAgent & self) {
+}
+
+static void AddCatapultWithLever(GameInstance & instance, const Coord2f & position,
+                                 const Coord2f & leverPosition) {
+    GameAgent & newCatapult = AddGadget(instance, GADGET_KIND_CATAPULT, position);
+    newCatapult.onUse = [](GamePlayer & player, GameAgent &) { GameSendRefusal(player, REFUSED_USE_LEVER); };
+    AddGadget(instance, GADGET_KIND_LEVER, leverPosition, u"Catapult Lever").onUse =
+        [catapultId = newCatapult.id](GamePlayer & player, GameAgent & lever) {
             constexpr u32 LEVER_MS = 2000;
             GameAgent * const catapult = GameFindAgent(*player.instance, catapultId);
             if (!catapult || !CheckCatapultReloaded(player, *catapult)) return;
-            OpenGadget(*player.instance, self.id, LEVER_MS);
+            OpenGadget(*player.instance, lever.id, LEVER_MS);
             if (!FireCatapult(*player.instance, *catapult, player.agentId, GAME_EFFECT_STONE))
                 GameSendSystemText(
                     player, "The catapult only hits monsters that are attacking. There are none in range.");
         };
+}
+
+static void OnInstanceCreated(GameInstance & instance) {
+    instance.states.Get<GameGadgets>().isDusk = HasDuskWeather(instance.key.map);
+    const u32 mapFile = GameGetMap(instance.key.map).file;
+    const auto getPosition = [&](u32 townPlace) { return TownGetPlace(mapFile, townPlace).point; };
+    // Matches have no chests: both teams fight with their own equipment.
+    if (ConstMissionGet(instance.key.map).type != MISSION_TYPE_MATCH)
+        AddGadget(instance, GADGET_KIND_CHEST, getPosition(PLACE_CHEST)).onUse = OnUseChest;
+    if (HasGate(instance)) AddGateLever(instance);
+    if (!GameIsExplorable(instance.key.map)) return;
+    GamePlaceBundle(instance, getPosition(PLACE_BUNDLE));
+    GameAddAgentAtTownPlace(instance, PLACE_LONE_GATE, MakeGadget(GADGET_KIND_GATE)).onUse =
+        [](GamePlayer & player, GameAgent & gate) { OpenGadget(*player.instance, gate.id); };
+    AddCatapultWithLever(instance, getPosition(PLACE_CATAPULT), getPosition(PLACE_CATAPULT_LEVER));
 }
 
 // A fire pot also fires the catapult, without its lever.
