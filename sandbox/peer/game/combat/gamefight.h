@@ -44,8 +44,8 @@ void GameRemoveOrders(GameAgent & agent, Condition isRemoved) {
     std::erase_if(orders, isRemoved);
     GameSetOrders(agent, orders);
 }
-// A companion that stands there, behind the player, hides the player from the camera.
-bool GameHidesPlayer(GameInstance & instance, const GameAgent & player, const Coord2f & point);
+// False if the companion would hide the standing leader from the camera, or if a wall or water is between them.
+bool GameCanCompanionStandAt(GameInstance & instance, const GameAgent & leader, const MapPos & position);
 // Returns false if the agent has made no progress for a while: detours around several others can lead back and forth
 // between them forever.
 bool GameTrackProgress(GameInstance & instance, GameAgent & agent);

@@ -109,12 +109,17 @@ static bool IsMeleeAi(const GameAgent & agent) {  // players choose their positi
     return agent.order.kind == GameOrder::ATTACK && !agent.weapon.projectile && !GameIsRealPlayer(agent);
 }
 
+static bool IsFollowingCompanion(const GameAgent & agent) {
+    return agent.order.kind == GameOrder::FOLLOW && !GameIsRealPlayer(agent);
+}
+
 // A companion that shoots or casts. When it steps aside, it keeps its distance from the target.
 static bool IsRangedCompanion(const GameAgent & agent) {
     return agent.isFollower && agent.order.kind != GameOrder::FOLLOW && !IsMeleeAi(agent);
 }
 
-bool GameHidesPlayer(GameInstance & instance, const GameAgent & player, const Coord2f & point) {
+// A companion that stands there would hide the player from the camera.
+static bool IsBehindPlayer(GameInstance & instance, const GameAgent & player, const MapPos & point) {
     constexpr f32 MIN_COSINE = 0.85f;  // of half the angle that counts as behind
     AgentAddMsg state;
     {
@@ -127,39 +132,58 @@ bool GameHidesPlayer(GameInstance & instance, const GameAgent & player, const Co
            MIN_COSINE * std::hypot(direction.x, direction.y);
 }
 
-static bool BlocksPlayerView(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
-                             const Coord2f & point) {
-    return agent.order.kind == GameOrder::FOLLOW && !GameIsRealPlayer(agent) && GameIsRealPlayer(target) &&
-           GameHidesPlayer(instance, target, point);
+// A wall or water is between two near positions: the path between them is a detour, or does not exist.
+static bool IsBehindWall(GameInstance & instance, const MapPos & from, const MapPos & to) {
+    constexpr f32 MAX_DETOUR_FACTOR = 1.5f, TOLERANCE = 2;
+    const PropContextScope scope(GameGetWorld(instance).context);
+    MapPos position = GameSnapToPlane(from);
+    f32 length = 0;
+    for (const MapPos & waypoint : GameFindPath(position, GameSnapToPlane(to))) {
+        length += std::hypot(waypoint.x - position.x, waypoint.y - position.y);
+        position = waypoint;
+    }
+    return length > MAX_DETOUR_FACTOR * std::hypot(to.x - from.x, to.y - from.y) + TOLERANCE ||
+           std::hypot(to.x - position.x, to.y - position.y) > TOLERANCE;
 }
 
-// Finds a free position around the target, on the agent's side. Players only use the nearest ones, since NPCs behind
-// a counter could not serve them elsewhere. Melee attackers try smaller steps, because they differ in size.
-static bool FindActionPosition(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
-                               MapPos * result) {
-    constexpr i32 MAX_POSITIONS = 8, MAX_PLAYER_POSITIONS = 3, MAX_MELEE_POSITIONS = 12;
-    constexpr f32 RANGE_MARGIN = 8, SPACING = 72, MELEE_SPACING = 48;
-    constexpr f32 MIN_RADIUS = 1;  // some skills target the agent itself
-    const i32 positionCount = GameIsRealPlayer(agent) ? MAX_PLAYER_POSITIONS
-                              : IsMeleeAi(agent)      ? MAX_MELEE_POSITIONS
-                                                      : MAX_POSITIONS;
+bool GameCanCompanionStandAt(GameInstance & instance, const GameAgent & leader, const MapPos & position) {
+    return !(GameIsRealPlayer(leader) && IsBehindPlayer(instance, leader, position)) &&
+           !IsBehindWall(instance, GameGetMapPos(instance, leader), position);
+}
+
+// Finds a free position on a circle around the target, on the agent's side. Players only use the nearest ones, since
+// NPCs behind a counter could not serve them elsewhere. Melee attackers try smaller steps, as they differ in size.
+static bool FindPositionOnCircle(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
+                                 f32 radius, MapPos * result) {
+    constexpr i32 MAX_POSITIONS = 12, MAX_PLAYER_POSITIONS = 3;
+    constexpr f32 SPACING = 72, MELEE_SPACING = 48;
+    const i32 positionCount = GameIsRealPlayer(agent) ? MAX_PLAYER_POSITIONS : MAX_POSITIONS;
     const Coord2f ownPosition = GameGetPosition(instance, agent);
-    const MapPos position = GameGetMapPos(instance, target);
-    const f32 ownAngle = std::atan2(ownPosition.y - position.y, ownPosition.x - position.x),
-              maxRadius = GetOrderRange(agent) - RANGE_MARGIN,
-              radius = IsRangedCompanion(agent)
-                           ? std::clamp(GameGetDistance(instance, agent, target), MIN_RADIUS, maxRadius)
-                           : maxRadius,
+    const MapPos center = GameGetMapPos(instance, target);
+    const f32 ownAngle = std::atan2(ownPosition.y - center.y, ownPosition.x - center.x),
               spacing = IsMeleeAi(agent) ? MELEE_SPACING : SPACING;
     for (i32 i = 0; i < positionCount; ++i) {
         const f32 angle = ownAngle + spacing / radius * static_cast<f32>(i % 2 ? -(i + 1) / 2 : i / 2);
-        *result = {position.x + radius * std::cos(angle), position.y + radius * std::sin(angle),
-                   position.plane};
+        *result = {center.x + radius * std::cos(angle), center.y + radius * std::sin(angle), center.plane};
         if (GameIsPositionFree(instance, *result, agent) &&
-            !BlocksPlayerView(instance, agent, target, {result->x, result->y}))
+            (!IsFollowingCompanion(agent) || GameCanCompanionStandAt(instance, target, *result)))
             return true;
     }
     return false;
+}
+
+static bool FindActionPosition(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
+                               MapPos * result) {
+    constexpr f32 RANGE_MARGIN = 8;
+    constexpr f32 MIN_RADIUS = 1;     // some skills target the agent itself
+    constexpr f32 INNER_RADIUS = 90;  // for companions: beside walls, one circle is not enough
+    const f32 maxRadius = GetOrderRange(agent) - RANGE_MARGIN,
+              radius = IsRangedCompanion(agent)
+                           ? std::clamp(GameGetDistance(instance, agent, target), MIN_RADIUS, maxRadius)
+                           : maxRadius;
+    return FindPositionOnCircle(instance, agent, target, radius, result) ||
+           (IsFollowingCompanion(agent) &&
+            FindPositionOnCircle(instance, agent, target, INNER_RADIUS, result));
 }
 
 bool GameTrackProgress(GameInstance & instance, GameAgent & agent) {
@@ -178,8 +202,7 @@ static void ApproachTarget(GameInstance & instance, GameAgent & agent, const Gam
         return GameHalt(instance, agent);
     }
     constexpr f32 MAX_TARGET_MOVE = 50;
-    const bool isCompanionArriving =
-        agent.order.kind == GameOrder::FOLLOW && !GameIsRealPlayer(agent) && target.waypoints.empty();
+    const bool isCompanionArriving = IsFollowingCompanion(agent) && target.waypoints.empty();
     // Only if the target stands: a position beside a moving target is never reached.
     const bool needsOwnPosition = (IsMeleeAi(agent) && target.waypoints.empty()) || isCompanionArriving;
     MapPos destination = GameGetMapPos(instance, target);
@@ -199,8 +222,8 @@ static void ApproachTarget(GameInstance & instance, GameAgent & agent, const Gam
         return;
     // Companions slow down near a moving leader. Otherwise they would repeatedly stop and start again.
     constexpr f32 NEAR_DISTANCE = 200, NEAR_SPEED = 0.9f, NORMAL_SPEED = 1;
-    const bool isNearLeader = agent.order.kind == GameOrder::FOLLOW && !GameIsRealPlayer(agent) &&
-                              GameGetDistance(instance, agent, target) < NEAR_DISTANCE;
+    const bool isNearLeader =
+        IsFollowingCompanion(agent) && GameGetDistance(instance, agent, target) < NEAR_DISTANCE;
     GameWalkTo(instance, agent, destination, isNearLeader ? NEAR_SPEED : NORMAL_SPEED);
 }
 
@@ -213,13 +236,13 @@ static bool TryStepAside(GameInstance & instance, GameAgent & agent, const GameA
     constexpr i32 MAX_IDLE_MS = 1000;
     const i32 idleMs = static_cast<i32>(GameGetWorld(instance).nowMs - agent.nextAttackMs);
     if (isMeleeAi && !agent.waypoints.empty() && idleMs > MAX_IDLE_MS) return false;
-    const bool isBlockingView = target.waypoints.empty() &&
-                                BlocksPlayerView(instance, agent, target, GameGetPosition(instance, agent));
+    const bool isBadPosition = IsFollowingCompanion(agent) && target.waypoints.empty() &&
+                               !GameCanCompanionStandAt(instance, target, GameGetMapPos(instance, agent));
     const bool isRanged = IsRangedCompanion(agent);
     if (isRanged && (idleMs > MAX_IDLE_MS || TimeIsBefore(GameGetWorld(instance).nowMs, agent.shotReleaseMs)))
         return false;
     if ((GameIsRealPlayer(agent) ? agent.waypoints.empty() : !isFollower && !isMeleeAi && !isRanged) ||
-        (!isBlockingView && GameIsPositionFree(instance, GameGetMapPos(instance, agent), agent)))
+        (!isBadPosition && GameIsPositionFree(instance, GameGetMapPos(instance, agent), agent)))
         return false;
     const auto isHeadingFor = [&](const Coord2f & position) {
         constexpr f32 MAX_DISTANCE = 80;

@@ -141,9 +141,9 @@ static bool IsTooCloseToOthers(GameInstance & instance, const GameAgent & agent)
 }
 
 // Companions may stand anywhere after a fight.
-static bool HidesLeader(GameInstance & instance, const GameAgent & agent, const GameAgent & leader) {
-    return IsRetryDue(instance, agent) && GameIsRealPlayer(leader) && !GameIsWalking(instance, leader) &&
-           GameHidesPlayer(instance, leader, GameGetPosition(instance, agent));
+static bool IsMisplaced(GameInstance & instance, const GameAgent & agent, const GameAgent & leader) {
+    return IsRetryDue(instance, agent) && !GameIsWalking(instance, leader) &&
+           !GameCanCompanionStandAt(instance, leader, GameGetMapPos(instance, agent));
 }
 
 static void GoToFlag(GameInstance & instance, GameFollower & follower, GameAgent & agent,
@@ -168,7 +168,8 @@ static void GoToFlag(GameInstance & instance, GameFollower & follower, GameAgent
 }
 
 // Companions pass through foes while they go to a flag, an ally or their leader, and through any agent that blocks
-// their path: the path finder knows no way around agents.
+// their path: the path finder knows no way around agents. When their leader has stopped, each heads for its own free
+// position, and also passes through the others.
 static void UpdateCanPassThrough(GameInstance & instance, GameAgent & agent) {
     constexpr f32 CHECK_DISTANCE = 150;
     const auto isOfOtherTeam = [&](const GameAgent & candidate) {
@@ -178,11 +179,14 @@ static void UpdateCanPassThrough(GameInstance & instance, GameAgent & agent) {
         agent.order.kind == GameOrder::ATTACK
             ? nullptr
             : GameFindNearestAgent(instance, agent, CHECK_DISTANCE, isOfOtherTeam);
-    const bool isStuck = !agent.waypoints.empty() && !GameIsWalking(instance, agent);
-    const bool isCircling = agent.order.kind == GameOrder::FOLLOW && !agent.waypoints.empty() &&
-                            (agent.canPassThrough || !GameTrackProgress(instance, agent));
+    const bool hasPath = !agent.waypoints.empty(), isStuck = hasPath && !GameIsWalking(instance, agent);
+    const GameAgent * const leader =
+        agent.order.kind == GameOrder::FOLLOW ? GameFindAgent(instance, agent.order.targetId) : nullptr;
+    const bool passesCompanions =
+        leader && hasPath && (leader->waypoints.empty() || !GameTrackProgress(instance, agent));
     const bool canPass =
-        isCircling || (nearestOther && (GameIsFoe(agent, *nearestOther) || isStuck || agent.canPassThrough));
+        passesCompanions ||
+        (nearestOther && (GameIsFoe(agent, *nearestOther) || isStuck || agent.canPassThrough));
     if (std::exchange(agent.canPassThrough, canPass) != canPass)
         GameApplyAndBroadcast(instance, AgentFlagsMsg{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
 }
@@ -213,7 +217,7 @@ static void ChooseOrder(GameInstance & instance, GameFollower & follower, GameAg
         UpdateCanPassThrough(instance, agent);
         if (!deadAlly) GoToFlag(instance, follower, agent, *flag);
     } else if (leaderDistance > FOLLOW_DISTANCE || IsTooCloseToOthers(instance, agent) ||
-               HidesLeader(instance, agent, *leader)) {
+               IsMisplaced(instance, agent, *leader)) {
         agent.order = {GameOrder::FOLLOW, follower.leaderId};  // chooses a free position near the leader
     } else if (!GameIsWalking(instance, agent) && !GameIsWalking(instance, *leader)) {
         agent.order = {};

@@ -63,7 +63,7 @@ TEST(ServerHeroes, CompanionsDoNotHideLeader) {
     PassTime(game, 2000);
     const MapPos position = GameGetMapPos(instance, client.GetAgent());
     const auto isHidden = [&] {
-        return GameHidesPlayer(instance, client.GetAgent(), GameGetPosition(instance, companion));
+        return !GameCanCompanionStandAt(instance, client.GetAgent(), GameGetMapPos(instance, companion));
     };
     u32 hidingPositions = 0;
     for (const Coord2f & direction : {Coord2f{1, 0}, {0, 1}, {-1, 0}, {0, -1}}) {
