@@ -38,6 +38,7 @@ struct Travel {
     u32 pendingEndResult = 0;  // the reason why the last connection will end; 0: the connection's own result
     TravelServer destination = {};  // the current game server, or the one to connect to
     f32 secondsSinceSave = 0;
+    u32 savedRecordCrc = 0;  // of the last reconnect record that this client has written
 
     NetKey account = {};
     char16_t character[CHARACTER_NAME_CHARS] = {};
@@ -96,7 +97,7 @@ static void SaveReconnectRecord() {
                               .tokenA = state.destination.tokenA,
                               .tokenB = state.destination.tokenB,
                               .isUsed = 1};
-    record.crc = Crc32(0, &record, offsetof(ReconnectRecord, crc));
+    record.crc = state.savedRecordCrc = Crc32(0, &record, offsetof(ReconnectRecord, crc));
     state.secondsSinceSave = 0;
     // Written every minute, on the thread that renders. So it is not flushed; an incomplete record is invalid.
     const HostFileOwner file =
@@ -123,8 +124,16 @@ void MissionCliForgetReconnect() { HostPathDelete(ReconnectPath(State().account)
 // The record refers to the last game that has accepted the player, until the player leaves it deliberately or is
 // refused. Call this whenever that may have changed, with the result by which the game has ended, or would end now.
 static void UpdateReconnectRecord(u32 result) {
-    if (result != NET_CONNECTION_LOST && result != NET_NO_CONNECTION) return MissionCliForgetReconnect();
-    if (State().CanReconnect()) SaveReconnectRecord();
+    if (result == NET_CONNECTION_LOST || result == NET_NO_CONNECTION) {
+        if (State().CanReconnect()) SaveReconnectRecord();
+        return;
+    }
+    // If the account plays in another client on this computer now, the record may already be that client's.
+    ReconnectRecord record;
+    if (result == NET_LOGGED_IN_ELSEWHERE && LoadReconnectRecord(State().account, &record) &&
+        record.crc != State().savedRecordCrc)
+        return;
+    MissionCliForgetReconnect();
 }
 
 bool MissionCliReconnect() {

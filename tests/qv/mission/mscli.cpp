@@ -2,6 +2,7 @@
 #include "qv/mission/mscli.h"
 #include "base/archive/file.h"
 #include "base/os/system/appinfo.h"
+#include "base/rtl/crc.h"
 #include "base/rtl/prop.h"
 #include "engine/event/event.h"
 #include "net/gamelib/gmterritory.h"
@@ -276,8 +277,8 @@ TEST_F(MissionTest, LostConnectionAllowsReturn) {
 // has accepted the connection.
 TEST_F(MissionTest, LostConnectionWhileLoadingReturnsToTheNewGame) {
     const NetKey account = {{1}};
+    constexpr usize TOKEN = 60, CRC = 69;  // offsets in the record
     const auto getReconnectToken = [&] {
-        constexpr usize TOKEN = 60;  // offset in the record
         if (!MissionCliHasReconnect(account)) return 0u;
         return MemLoad<u32>(TestReadFile(m_archive.File(RECONNECT_FILE)).data() + TOKEN);
     };
@@ -300,12 +301,22 @@ TEST_F(MissionTest, LostConnectionWhileLoadingReturnsToTheNewGame) {
     MissionCliStart();
     LoseConnection(NET_CONNECTION_LOST);
 
-    Arrive();
-    harness.Receive(MissionTravelMsg{.result = NET_LOGGED_IN_ELSEWHERE});
-    LoseConnection(NET_CONNECTION_LOST);
-    EXPECT_EQ(gameLeft.last.code, u32{NET_LOGGED_IN_ELSEWHERE});
-    EXPECT_EQ(travelFailed.TakeCount(), 0u);
-    EXPECT_EQ(getReconnectToken(), 0u) << "returning would disconnect the other client";
+    for (const bool isOtherClientOnThisComputer : {false, true}) {
+        constexpr u32 OTHER_TOKEN = 9;
+        Arrive();
+        if (isOtherClientOnThisComputer) {
+            std::vector<u8> record = TestReadFile(m_archive.File(RECONNECT_FILE));
+            MemStore(record.data() + TOKEN, OTHER_TOKEN);
+            MemStore(record.data() + CRC, Crc32(0, record.data(), CRC));
+            TestWriteFile(m_archive.File(RECONNECT_FILE), record.data(), record.size());
+        }
+        harness.Receive(MissionTravelMsg{.result = NET_LOGGED_IN_ELSEWHERE});
+        LoseConnection(NET_CONNECTION_LOST);
+        EXPECT_EQ(gameLeft.last.code, u32{NET_LOGGED_IN_ELSEWHERE});
+        EXPECT_EQ(travelFailed.TakeCount(), 0u);
+        EXPECT_EQ(getReconnectToken(), isOtherClientOnThisComputer ? OTHER_TOKEN : 0)
+            << "returning would disconnect the other client, which can still return itself";
+    }
 
     Reply(0);
     const TestVerifyScope expectedFailures;
