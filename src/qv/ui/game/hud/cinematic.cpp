@@ -145,13 +145,13 @@ void CCinematic::OnStarted() {
 }
 
 void CCinematic::OnEnded() {
-    constexpr f32 FADE_SECONDS = 0.5f;
+    constexpr f32 FADE_SECONDS = 0.5f, SKIP_FADE_SECONDS = 1;
     FrameKillTimer(Id(), TIMER_SUBTITLE);
     for (const u32 code : {CHILD_VOTES, CHILD_TEXT}) DestroyChild(code);
     // Until it has faded out, the button receives late clicks: they would select the weapon set below it.
     if (const FrameId skip = Child(CHILD_SKIP)) {
         FrameEnable(skip, false);
-        FrameFadeOpacity(skip, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
+        FrameFadeOpacity(skip, 1, 0, SKIP_FADE_SECONDS, FRAME_FADE_DESTROY);
     }
     while (LiveChild(CHILD_TITLE)) DestroyChild(CHILD_TITLE);  // A previous title may still be fading out.
     SetBarsVisible(false);

@@ -89,7 +89,8 @@ TEST(Hud, ShowsLevelUpTimersHintsAndCinematic) {
     player.Click(skip);
     player.WaitUntil([] { return !CinematicCliIsRunning(); });
     EXPECT_FALSE(player.CanSee("Low water")) << "the title must disappear with the cinematic";
-    player.Click(skip);  // too late
+    player.Wait(600);  // the player's reaction time
+    player.Click(skip);
     player.Wait(300);
     EXPECT_EQ(ItemCliGetActiveWeaponSet(), 0u) << "the weapon set below the button must not be selected";
     const FrameId cinematic = FrameGetChild(view, GM_CHILD_CINEMATIC);
