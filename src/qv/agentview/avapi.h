@@ -85,9 +85,11 @@ Coord2f AvGetFacing(u32 agent);
 Coord3f AvGetVelocity(u32 agent);
 f32 AvGetHeight(u32 agent);
 bool AvFilter(u32 agent, AvMask mask);
-void AvUpdateName(u32 agent);                     // updates the name plate
-void AvSetBaseAlpha(u32 agent, u32 alpha);        // 0 to 255
-u32 AvPick(AvMask mask, const Coord2f & screen);  // screen: -1 to 1 from the bottom left; returns 0 for none
+void AvUpdateName(u32 agent);               // updates the name plate
+void AvSetBaseAlpha(u32 agent, u32 alpha);  // 0 to 255
+// Returns the agent at a point of the screen, or 0. screen: -1 to 1 from the bottom left. namedAgent: the agent whose
+// name is there, or 0; only characters in front of it cover the name.
+u32 AvPick(AvMask mask, const Coord2f & screen, u32 namedAgent = 0);
 void AvEnumAgents(AvMask mask, TArray<u32> * agents);                             // appends
 void AvEnumAgentsInRect(const Rect2f & rect, AvMask mask, TArray<u32> * agents);  // appends
 

@@ -37,7 +37,24 @@ static f32 IntersectRenderables(const CAvView & view, const AvRay & ray, f32 dis
     return isHit ? distance : INFINITE;
 }
 
-u32 AvPick(AvMask mask, const Coord2f & screen) {
+// Characters that cover this agent's name if they are in front of it. A click only selects friends. So they do not cover
+// the names of others, whom the player wants to talk to or to attack.
+static AvMask GetCoveringCharacters(u32 namedAgent) {
+    constexpr AvMask FOES_AND_NPCS = AvAllegianceMask(CHAR_ENEMY) | AvAllegianceMask(CHAR_NEUTRAL),
+                     FRIENDS = AV_TYPE_CHAR & ~FOES_AND_NPCS;
+    return AvFilter(namedAgent, FRIENDS) ? u32{AV_TYPE_CHAR} : FOES_AND_NPCS;
+}
+
+static f32 GetDistance(const Coord3f & from, const CAvView & to) {
+    const Coord3f offset = to.Position() - from;
+    return std::sqrt(MathDot3(offset, offset));
+}
+static bool IsBehindProp(const AvRay & ray, f32 distance) {
+    u32 prop;
+    return MapQueryPropRay(ray.origin, ray.direction, &distance, &prop);
+}
+
+u32 AvPick(AvMask mask, const Coord2f & screen, u32 namedAgent) {
     constexpr f32 MAX_DISTANCE = 5000, MIN_DISTANCE = 500, FOCUS_FRACTION = 0.9f, PENALTY_DISTANCE = 200;
     // Tolerance of the mouse per unit of distance, before and while the agent is under it
     constexpr f32 ENTER_SPREAD = 0.025f, LEAVE_SPREAD = 0.125f;
@@ -52,8 +69,7 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
     // Ignores agents between the camera and the player's character, except in first person.
     f32 minDistance = MIN_DISTANCE, minShapeDistance = 20;
     if (const CAvView * focus = ManagerFindAgent(AvGetFocusAgent())) {
-        const Coord3f toFocus = focus->Position() - origin;
-        minDistance = FOCUS_FRACTION * std::sqrt(MathDot3(toFocus, toFocus));
+        minDistance = FOCUS_FRACTION * GetDistance(origin, *focus);
         // The body of an attacker can reach behind the near plane, where the ray begins.
         if (!focus->FadeAlpha()) minDistance = minShapeDistance = -INFINITE;
     }
@@ -63,6 +79,9 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
         u32 agent = 0;
         f32 score;
     } visible{.score = length}, body = visible, near = visible;
+    const CAvView * const named = ManagerFindAgent(namedAgent);
+    if (named) visible = {namedAgent, std::min(GetDistance(origin, *named), length)};
+    const AvMask coveringMask = named ? GetCoveringCharacters(namedAgent) : 0;
     const auto addHit = [](auto * best, u32 agent, f32 score, f32 minScore) {
         if (score > minScore && score <= best->score) *best = {agent, score};
     };
@@ -73,7 +92,8 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
         // Agents behind a wall can be selected by their name plates.
         const bool isCandidate = (view->isVisible || view->HasNamePlate()) && view->Filter(mask, &penalty);
         const f32 spread = view->Flags() & AV_FLAG_UNDER_CURSOR ? LEAVE_SPREAD : ENTER_SPREAD;
-        const bool isUnderCursor = isCandidate && IsNearRay(*view, ray, length, spread);
+        const bool isUnderCursor =
+            isCandidate && (agent == namedAgent || IsNearRay(*view, ray, length, spread));
         view->SetFlags(AV_FLAG_UNDER_CURSOR, isUnderCursor && AvIsShown());
         if (!isCandidate || !view->isVisible) continue;
         const auto getScore = [&](f32 distance) {
@@ -81,13 +101,15 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
         };
         f32 distance = length;
         if (view->Intersect(ray, &distance)) addHit(&body, agent, getScore(distance), minDistance);
-        const f32 visibleDistance =
-            isUnderCursor ? IntersectRenderables(*view, ray, length, EXACT) : INFINITE;
+        const bool canBeHit = isUnderCursor && (!named || AvFilter(agent, coveringMask));
+        const f32 visibleDistance = canBeHit ? IntersectRenderables(*view, ray, length, EXACT) : INFINITE;
         if (visibleDistance < INFINITE) addHit(&visible, agent, getScore(visibleDistance), minDistance);
         if (visible.agent || body.agent) continue;
         const f32 nearDistance = IntersectRenderables(*view, ray, length, TOLERANT);
         if (nearDistance < INFINITE) addHit(&near, agent, getScore(nearDistance), minShapeDistance);
     }
+    // Names are drawn on walls, too. Characters behind the wall must not cover them.
+    if (named && visible.agent != namedAgent && IsBehindProp(ray, visible.score)) return namedAgent;
     return visible.agent ? visible.agent : body.agent ? body.agent : near.agent;
 }
 

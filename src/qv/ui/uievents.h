@@ -56,7 +56,8 @@ struct PlayerSelect {
     PlayerId player;
 };
 struct HoverPin {
-    u32 agent;  // 0: none any more
+    u32 agent = 0;        // 0: none any more
+    Coord2f cursor = {};  // on the screen
 };
 struct CameraQuery {
     Coord3f eye;

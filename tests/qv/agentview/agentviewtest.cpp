@@ -70,6 +70,9 @@ bool MapQueryTerrainRay(const Coord3f & origin, const Coord3f & direction, f32 *
     }
     return false;
 }
+bool MapQueryPropRay(const Coord3f &, const Coord3f &, f32 * length, u32 *) {
+    return g_world.wallDistance < *length;
+}
 u32 MapQuerySurface(const MapPos &) { return g_world.surface; }
 f32 MapGetWaterHeight() { return g_world.waterZ; }
 MapEnvLight MapGetEnvLight(MapLightKind) { return {0xFF607088, 0.2f, 0xFFFFF0E0, 1, 0.9f}; }

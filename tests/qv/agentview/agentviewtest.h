@@ -19,7 +19,8 @@ struct FakeWorld {
     std::map<u32, ItemData> items;
     f32 hillHeight = 0;
     f32 waterZ = 1e6f;
-    u32 surface = 24;  // sand
+    f32 wallDistance = 1e6f;  // from the camera
+    u32 surface = 24;         // sand
     bool isOutpost = false;
     u32 mapType = 0;
     PlayerId player = {};

@@ -849,6 +849,37 @@ TEST_F(CharacterViewTest, MouseFindsVisiblePersonInCrowd) {
     EXPECT_EQ(AvPick(AV_TYPE_CHAR, {0, 0}), IN_FRONT) << "nearly hit";
 }
 
+TEST_F(CharacterViewTest, VisiblePersonCoversNameOfPersonBehind) {
+    constexpr u32 IN_FRONT = 1, BEHIND = 2;
+    AddCharacter(IN_FRONT, 1, {0, 600});
+    AddCharacter(BEHIND, 1, {60, 800});
+    const auto pickAt = [&](const Coord3f & point, u32 namedAgent) {
+        constexpr Coord3f EYE = {0, 0, -50};
+        AvSetCamera(EYE, point);
+        SetCamera(EYE, point);
+        RunSeconds(0.2f);
+        return AvPick(AV_TYPE_CHAR, {0, 0}, namedAgent);
+    };
+    constexpr f32 NO_WALL = 1e6f;
+    constexpr struct {
+        CharAllegiance inFront, behind;
+        f32 wallDistance;
+        u32 expectedAgent;
+    } CASES[] = {{CHAR_NEUTRAL, CHAR_NEUTRAL, NO_WALL, IN_FRONT},
+                 {CHAR_NEUTRAL, CHAR_NEUTRAL, 300, BEHIND},  // only the name is visible
+                 {CHAR_SELF, CHAR_NEUTRAL, NO_WALL, BEHIND},
+                 {CHAR_SELF, CHAR_ENEMY, NO_WALL, BEHIND},
+                 {CHAR_ENEMY, CHAR_SELF, NO_WALL, IN_FRONT},
+                 {CHAR_SELF, CHAR_SELF, NO_WALL, IN_FRONT}};
+    for (const auto & testCase : CASES) {
+        AvCharSetAllegiance(IN_FRONT, testCase.inFront);
+        AvCharSetAllegiance(BEHIND, testCase.behind);
+        g_world.wallDistance = testCase.wallDistance;
+        EXPECT_EQ(pickAt({0, 600, -45}, BEHIND), testCase.expectedAgent) << "case " << &testCase - CASES;
+        EXPECT_EQ(pickAt({60, 800, -45}, IN_FRONT), IN_FRONT) << "names cover what is behind their agents";
+    }
+}
+
 TEST_F(CharacterViewTest, MouseAndTargetCycleFindAllFoes) {
     AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
     for (u32 i = 0; i < 5; ++i) AddCharacter(100 + i, 3, {static_cast<f32>(i) * 120 - 240, 260}, {0, -1});

@@ -28,9 +28,13 @@ protected:
         Handle<FrameMsgHitTestClient>(&CClickableText::OnHitTest);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_LEFT);
     }
-    void OnDestroy() override { SetHoverPinned(false); }
+    void OnDestroy() override { EndHover(); }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
-        SetHoverPinned(focus.hasFocus && m_isClickable);
+        if (!focus.hasFocus) EndHover();
+    }
+    void OnMouseMove(const FrameMsgMouseMove & mouse) override {
+        m_isHovered = true;
+        FrameBroadcast(HoverPin{m_agent, FrameMapPoint(Id(), mouse.point, FRAME_ROOT)});
     }
     virtual bool IsClickablePoint(const Coord2f &, const Coord2f &) const { return true; }
 
@@ -40,12 +44,11 @@ private:
     void OnHitTest(FrameMsgHitTestClient & hit) {
         if (!m_isClickable || !IsClickablePoint(hit.point, hit.size)) hit.element = FRAME_ELEMENT_NONE;
     }
-    void SetHoverPinned(bool isHoverPinned) {
-        if (std::exchange(m_isHoverPinned, isHoverPinned) != isHoverPinned)
-            FrameBroadcast(HoverPin{isHoverPinned ? m_agent : 0});
+    void EndHover() {
+        if (std::exchange(m_isHovered, false)) FrameBroadcast(HoverPin{});
     }
 
-    bool m_isHoverPinned = false;
+    bool m_isHovered = false;
 };
 
 // --- name plates

@@ -391,10 +391,10 @@ void CGmView::UpdateHoveredAgent(f32 seconds) {
     const bool isOverWorld =
         m_isCursorOverWorld && (m_isHoverPinned || m_isDragOver || FrameHasMouseFocus(Id()));
     // mask 0 also hides names under the cursor
-    const u32 agent = AvPick(isOverWorld ? pickMask : 0, m_cursor);
+    const u32 agent = AvPick(isOverWorld ? pickMask : 0, m_cursor, m_isHoverPinned ? m_hoveredNameAgent : 0);
     const bool isButtonHeld = EventIsButtonDown(FRAME_BUTTON_LEFT) ||
                               EventIsButtonDown(FRAME_BUTTON_MIDDLE) || EventIsButtonDown(FRAME_BUTTON_RIGHT);
-    if (m_hasCursorMoved && !m_isHoverPinned && !isButtonHeld) AvSelectSetHover(agent);
+    if (m_hasCursorMoved && !isButtonHeld) AvSelectSetHover(agent);
     const bool isEnemy = AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;
     const u32 cursorFile = !agent ? 0 : (isEnemy ? SKIN_CURSOR_ATTACK : SKIN_CURSOR_DROP).file;
     if (std::exchange(m_cursorFile, cursorFile) == cursorFile) return;

@@ -212,8 +212,16 @@ void CGmView::OnMoveInputSuspended() {
 }
 
 void CGmView::OnHoverPin(const HoverPin & pin) {
-    m_isHoverPinned = AvValidate(pin.agent);
-    if (m_isHoverPinned) AvSelectSetHover(m_hoveredNameAgent = pin.agent);
+    const bool wasHoverPinned = std::exchange(m_isHoverPinned, AvValidate(pin.agent));
+    if (!m_isHoverPinned) return;
+    if (!wasHoverPinned) {  // names have no cursor of their own, so the next frame must set the view's again
+        m_cursorFile = 0;
+        FrameClearCursor(Id());
+        m_secondsSincePick = 1;
+    }
+    m_hoveredNameAgent = pin.agent;
+    const Coord2f size = GmViewGetSize();
+    MoveCursor({2 * pin.cursor.x / size.x - 1, 2 * pin.cursor.y / size.y - 1}, true);
 }
 
 void CGmView::OnPrefFlag(const PrefMsgFlag & pref) {

@@ -330,9 +330,8 @@ void CGmView::ClickWorld(const FrameMouse & mouse) {
     if (!std::isfinite(mouse.point.x) || !std::isfinite(mouse.point.y)) return;
     if (!mouse.isDoubleClick) CloseNpcWindows();  // the first click of a double click may have opened one
     FrameSetFocus(FRAME_NONE);
-    const u32 agent = AvValidate(m_hoveredNameAgent)
-                          ? m_hoveredNameAgent
-                          : AvPick(PICKABLE_AGENTS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), mouse.point);
+    const u32 agent =
+        AvPick(PICKABLE_AGENTS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), mouse.point, m_hoveredNameAgent);
     if ((mouse.modifiers & ALL_MODIFIERS) == ALL_MODIFIERS && MissionCliIsDeveloper() &&
         AvGetType(agent) == AV_TYPE_CHAR)
         return CamFollowAgent(agent);

@@ -380,19 +380,71 @@ TEST_F(TownTest, DoubleClickDoesNotCloseWhatItOpened) {
     EXPECT_FALSE(GmViewGetWindow(m_view, GM_WINDOW_TALK));
 }
 
+// Finds the pixel in the middle of the agent's body. Returns false if it is outside of the part without windows.
+static bool FindBodyPixel(u32 agent, Coord2i * pixel) {
+    constexpr i32 LEFT = 300, RIGHT = 724, TOP = 150, BOTTOM = 500;
+    Coord3f middle = AvGetPosition(agent);
+    middle.z -= AvGetHeight(agent) / 2;
+    GrTransformPoints(GR_TRANSFORM_VIEW, GR_FORWARD, 1, &middle);
+    GrTransformPoints(GR_TRANSFORM_CAMERA, GR_FORWARD, 1, &middle);
+    if (middle.z <= 0) return false;
+    *pixel = {static_cast<i32>(512 * (1 + middle.x / middle.z)),
+              static_cast<i32>(384 * (1 - middle.y / middle.z))};
+    return pixel->x >= LEFT && pixel->x <= RIGHT && pixel->y >= TOP && pixel->y <= BOTTOM;
+}
+
+TEST_F(TownTest, ClickSelectsPersonInFrontOfName) {
+    constexpr u32 AGENT_MASK = 0xFFFFFF;  // in the child codes of name plates
+    constexpr i32 SCREEN_HEIGHT = 768, BODY_WIDTH = 60;
+    const auto getDistance = [](u32 agent) { return GetDistanceFrom(AvGetPosition(agent)); };
+    Coord2i pixel;
+    const auto isNameOfFartherAgentAtPixel = [&](u32 agent) {
+        return FindFrame(AtNamePlateProc, [&](FrameId plate) {
+            const FrameGeometry rect = FrameGetGeometry(plate);
+            const f32 x = static_cast<f32>(pixel.x) - rect.position.x,
+                      y = static_cast<f32>(SCREEN_HEIGHT - pixel.y) - rect.position.y;
+            return FrameIsShown(plate) && x > 0 && x < rect.size.x && y > 0 && y < rect.size.y &&
+                   getDistance(FrameGetChildId(plate) & AGENT_MASK) > getDistance(agent) + 50;
+        });
+    };
+    const auto findPersonInFrontOfName = [&] {
+        TArray<u32> agents;
+        AvEnumAgents(AV_TYPE_CHAR, &agents);
+        std::sort(agents.begin(), agents.end(),
+                  [&](u32 a, u32 b) { return getDistance(a) < getDistance(b); });
+        std::vector<i32> nearerBodies;  // which may hide the next ones
+        for (const u32 agent : agents) {
+            if (!FindBodyPixel(agent, &pixel)) continue;
+            const bool isHidden =
+                std::ranges::any_of(nearerBodies, [&](i32 x) { return std::abs(x - pixel.x) < BODY_WIDTH; });
+            if (!isHidden && AvFilter(agent, AvAllegianceMask(CHAR_NEUTRAL)) &&
+                isNameOfFartherAgentAtPixel(agent))
+                return agent;
+            nearerBodies.push_back(pixel.x);
+        }
+        return 0u;
+    };
+    PrefSetFlag(PREF_FLAG_PLATES_OF_OTHERS, true);
+    u32 agentInFront = 0;
+    m_player.WaitUntil(
+        [&] { return (agentInFront = findPersonInFrontOfName()) != 0; });  // people walk around
+    OsInputPostEvent({OS_INPUT_MOUSE_MOVE, pixel.x, pixel.y, 0, 0, nullptr});
+    m_player.Wait(50);
+    EXPECT_EQ(AvSelectGetHover(), agentInFront);
+    m_player.TakeScreenshot("view_name_behind");
+    OsInputPostEvent({OS_INPUT_BUTTON_DOWN, pixel.x, pixel.y, FRAME_BUTTON_LEFT, 0, nullptr});
+    OsInputPostEvent({OS_INPUT_BUTTON_UP, pixel.x, pixel.y, FRAME_BUTTON_LEFT, 0, nullptr});
+    m_player.Wait(100);
+    EXPECT_EQ(AvSelectGetManualTarget(), agentInFront);
+}
+
 TEST_F(TownTest, AgentBehindWindowIsNotHovered) {
-    constexpr f32 LEFT = 300, RIGHT = 724, TOP = 150, BOTTOM = 500;  // an area without windows
     TArray<u32> agents;
     AvEnumAgents(AV_TYPE_CHAR, &agents);
     for (const u32 agent : agents) {
-        Coord3f middle = AvGetPosition(agent);
-        middle.z -= AvGetHeight(agent) / 2;
-        GrTransformPoints(GR_TRANSFORM_VIEW, GR_FORWARD, 1, &middle);
-        GrTransformPoints(GR_TRANSFORM_CAMERA, GR_FORWARD, 1, &middle);
-        const Coord2f pixel = {512 * (1 + middle.x / middle.z), 384 * (1 - middle.y / middle.z)};
-        if (middle.z <= 0 || pixel.x < LEFT || pixel.x > RIGHT || pixel.y < TOP || pixel.y > BOTTOM) continue;
-        OsInputPostEvent(
-            {OS_INPUT_MOUSE_MOVE, static_cast<i32>(pixel.x), static_cast<i32>(pixel.y), 0, 0, nullptr});
+        Coord2i pixel;
+        if (!FindBodyPixel(agent, &pixel)) continue;
+        OsInputPostEvent({OS_INPUT_MOUSE_MOVE, pixel.x, pixel.y, 0, 0, nullptr});
         m_player.Wait(500);
         if (AvSelectGetHover()) break;
     }
