@@ -262,12 +262,10 @@ static void OnAppEvent(const EventHdr *, const void * data) {
 
 // The player logs out or closes the program.
 static void LeaveGame() {
-    constexpr u32 MAX_PING_MS = 3000;
-    u32 lastPingMs, averagePingMs;
-    GcGetPingStats(&lastPingMs, &averagePingMs);
-    // While the server is silent, the last ping grows. The connection is probably lost: players who close the program
-    // can return. After a log-out, OnGameEnded deletes the record.
-    const bool isSilent = lastPingMs > MAX_PING_MS;
+    constexpr u32 MAX_SILENCE_MS = 3000;
+    // If the server is silent, the connection is probably lost: players who close the program can return. After a
+    // log-out, OnGameEnded deletes the record.
+    const bool isSilent = GcGetUnansweredPingMs() > MAX_SILENCE_MS;
     if (!isSilent) TopicSend(MissionLeave{});
     // Immediately, because the end of the game is not reported any more when the program exits.
     UpdateReconnectRecord(isSilent ? NET_CONNECTION_LOST : NET_SUCCESS);

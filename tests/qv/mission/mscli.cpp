@@ -22,7 +22,7 @@ static struct {
     u32 travels, enters, leaves;
     GcTravelTarget target;
     bool hasGame;
-    u32 pingMs;
+    u32 unansweredPingMs;
     u32 lastMessageId;
     bool isMapLoadable = true;
     DnManifestProc manifest;
@@ -55,7 +55,7 @@ bool GcCancel(u32) {
     Post(GC_EVENT_TRAVEL, GcTravelReply{.result = NET_CANCELLED});
     return true;
 }
-void GcGetPingStats(u32 * lastMs, u32 * averageMs) { *lastMs = *averageMs = s_fake.pingMs; }
+u32 GcGetUnansweredPingMs() { return s_fake.unansweredPingMs; }
 u32 GcGetCampaignMask() { return s_fake.campaigns; }
 u32 GcGetMatchCampaignMask() { return s_fake.matchCampaigns; }
 u32 GcGetAccountFeatureCount(u32 feature) { return feature == 5 ? 3 : 0; }
@@ -251,7 +251,7 @@ TEST_F(MissionTest, LostConnectionAllowsReturn) {
     EXPECT_FALSE(MissionCliHasReconnect(account)) << "the game has refused the player";
     harness.Step();
 
-    s_fake.pingMs = 3500;  // the connection is lost, but the client has not given it up yet
+    s_fake.unansweredPingMs = 3500;  // the connection is lost, but the client has not given it up yet
     Reply(0);
     ReceiveInstance();
     s_fake.lastMessageId = 0;
@@ -265,7 +265,7 @@ TEST_F(MissionTest, LostConnectionAllowsReturn) {
     EXPECT_EQ(s_fake.lastMessageId, 0u);
     harness.Step();
     EXPECT_FALSE(MissionCliHasReconnect(account)) << "the player has logged out";
-    s_fake.pingMs = 0;
+    s_fake.unansweredPingMs = 0;
 
     Arrive();
     LoseConnection(NET_CONNECTION_LOST);

@@ -153,5 +153,6 @@ void GcDisconnect();              // leaves the game server
 MsgConn * GcGetGameConnection();  // null if messages cannot be sent
 void GcMsgQueueFlush(u32 ms);     // called every frame; sends messages that are at least this old
 void GcGetPingStats(u32 * lastMs, u32 * averageMs);  // round-trip times in milliseconds
+u32 GcGetUnansweredPingMs();                         // time since the first ping without an answer; 0: none
 void GcGetServerCpu(f32 * load);                     // CPU load, 0 to 1
 void GcQueueDistrictCounts(u32 gameType, u32 map, u32 key);

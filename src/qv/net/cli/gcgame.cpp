@@ -140,6 +140,10 @@ static void OnPong(const GamePong & message) {
     if (pingMs < GC_TIMEOUT_MS) s_game.pingSamplesMs[s_game.pingCount++ % PING_SAMPLES] = pingMs;
 }
 
+u32 GcGetUnansweredPingMs() {
+    return s_game.conn && s_game.unansweredPingMs ? TimeGetMs() - s_game.unansweredPingMs : 0;
+}
+
 void GcGetPingStats(u32 * lastMs, u32 * averageMs) {
     u32 totalMs = 0, count = 0;
     *lastMs = *averageMs = 0;
@@ -149,7 +153,7 @@ void GcGetPingStats(u32 * lastMs, u32 * averageMs) {
         count += pingMs != 0;
     }
     *lastMs = s_game.pingCount ? s_game.pingSamplesMs[(s_game.pingCount - 1) % PING_SAMPLES] : 0;
-    if (s_game.unansweredPingMs) *lastMs = std::max(*lastMs, TimeGetMs() - s_game.unansweredPingMs);
+    *lastMs = std::max(*lastMs, GcGetUnansweredPingMs());
     *averageMs = count ? totalMs / count : 0;
 }
 
