@@ -1,4 +1,5 @@
 // Character creation, from the choice of PvE or PvP to the entry into the world.
+#include "engine/controls/ctltext.h"
 #include "engine/text/textcontext.h"
 #include "qv/char/chclidisplay.h"
 #include "qv/char/chsummary.h"
@@ -10,10 +11,12 @@
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/msclicreate.h"
 #include "qv/ui/char/uichslots.h"
+#include "qv/ui/game/charcreate/crpages.h"
 #include "qv/ui/shared/uicardselect.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
+#include "testlib/uiharness.h"
 
 // As set by the player or by the character creation.
 static std::vector<u32> GetShownWeaponSets() {
@@ -198,4 +201,18 @@ TEST(CharCreate, CanBeAbandonedAndRepeated) {
                });
     };
     EXPECT_TRUE(std::ranges::any_of(UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT), showsHeadgear));
+}
+
+TEST(CharCreate, LabelBackgroundFitsNewText) {  // as after a change of the language
+    UiHarness harness;
+    const auto encode = [](const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); };
+    const FrameId label = FrameCreate(FRAME_ROOT, 0, 1, CrLabelProc, encode(u"Hair"));
+    FrameSetRect(label, {100, 400}, {300, 32});
+    harness.WaitUntilStill();
+    CtlTextSetCodedText(label, encode(u"Colour of the hair"));
+    harness.WaitUntilStill();
+    const std::vector<u32> image = harness.TakeScreenshot("create_label");
+    FrameContentClear(label);
+    harness.WaitUntilStill();
+    EXPECT_EQ(image, harness.TakeScreenshot("create_label"));
 }

@@ -333,6 +333,7 @@ void CrLabelProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc; return;
     case FrameMsgCreate::ID: FrameSetTextStyle(msg.frame, CONST_STYLE_HEADER_2); return;
+    case FrameMsgDecodedText::ID: FrameContentClear(msg.frame); break;  // the background fits the text
     case FrameMsgDraw::ID: {
         constexpr f32 LEFT_MARGIN = 5, RIGHT_MARGIN = 8;
         const auto & draw = msg.Data<FrameMsgDraw>();
