@@ -4,7 +4,7 @@
 
 constexpr Coord2u BOOK_PAGE_DIMS = {256, 450};  // the used part of paper art, which is 512 high
 
-constexpr SkinArt BOOK_ART_LEFT_PICTURE = SkinCustom(329742, {256, 512});  // with a frame for a picture
+constexpr SkinArt BOOK_ART_LEFT_PICTURE = SkinCustom(329742, {256, 512});  // for a picture or the contents
 constexpr SkinArt BOOK_ART_LEFT = SkinCustom(329744, {256, 512});
 constexpr SkinArt BOOK_ART_RIGHT = SkinCustom(329746, {256, 512});
 constexpr SkinArt BOOK_ART_CORNER = SkinCustom(332770, {64, 64});  // of a right page that can be turned
