@@ -152,7 +152,8 @@ bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const 
             std::ranges::all_of(std::views::iota(0u, DIRECTIONS), isFreeInDirection));
 }
 
-MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, const GameAgent & agent) {
+MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, const GameAgent & agent,
+                            GameFreePositions candidates) {
     constexpr f32 RING_SPACING = 60;
     constexpr u32 POSITIONS_PER_RING = 6, RINGS = 5;  // 1, 6, 12, 18 ... positions
     for (u32 ring = 0; ring <= RINGS; ++ring)
@@ -161,7 +162,9 @@ MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, cons
                       angle = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / static_cast<f32>(count);
             const MapPos candidate = {center.x + radius * std::cos(angle),
                                       center.y + radius * std::sin(angle), center.plane};
-            if (GameIsPositionFree(instance, candidate, agent)) return candidate;
+            if (GameIsPositionFree(instance, candidate, agent) &&
+                (candidates == GAME_ALL_FREE_POSITIONS || !GameIsBehindWall(instance, center, candidate)))
+                return candidate;
         }
     return center;
 }

@@ -221,7 +221,12 @@ f32 GameGetGroundZ(GameInstance & instance, const Coord2f & point);  // negative
 // target and NPCs, which step aside. Without an agent: for a new person.
 bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const GameAgent & agent = {});
 // The nearest free position around `center`, or `center` itself if there is none.
-MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, const GameAgent & agent = {});
+enum GameFreePositions {
+    GAME_ALL_FREE_POSITIONS,
+    GAME_NOT_BEHIND_WALLS,  // seen from the centre
+};
+MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, const GameAgent & agent = {},
+                            GameFreePositions candidates = GAME_ALL_FREE_POSITIONS);
 // For people who walk around. False in water, at the places of other townspeople, and close to players.
 bool GameCanWandererStandAt(GameInstance & instance, const Coord2f & point);
 void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & destination, f32 moveSpeed = 1,

@@ -1,6 +1,8 @@
 // Companions on the real maps, between houses, counters, trees and water.
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/hero/gamefollow.h"
+#include "sandbox/peer/game/mission/gamemission.h"
 #include "tests/sandbox/peer/testplayer.h"
 
 // A place that the player can reach by walking, at most `maxOffset` from the centre on each axis.
@@ -66,5 +68,30 @@ TEST(Companions, ComeToRestNearPlayer) {
         }
     }
     EXPECT_LE(exceptions, MAX_EXCEPTIONS) << places;
+    GameSetMapFolder("");
+}
+
+// The way around the town's wall is so long that they are moved to the player before they arrive.
+TEST(Companions, ReturnFromOutsideOfClosedGate) {
+    constexpr u32 COMPANIONS = 7, TOWN = 5;
+    GameSetMapFolder("build/release/topics/prepared");
+    {
+        PeerGame game;
+        TestPlayer client(game, u"Maren Tal", TOWN);
+        GameInstance & instance = *client.player.instance;
+        GameTeleport(instance, client.GetAgent(), {0, TOWN_WALL_Y - 60});
+        std::vector<GameAgent *> companions;
+        for (u32 i = 0; i < COMPANIONS; ++i) {
+            companions.push_back(
+                &GameAddFollower(client.player, GameMakeNpc(CLASS_GUARD, u"Alden Frew", {})));
+            GameTeleport(instance, *companions[i], {45 * static_cast<f32>(i) - 135, TOWN_WALL_Y + 90});
+        }
+        GameMoveGate(instance, true);
+        PassTime(game, 15000);
+        for (const GameAgent * companion : companions) {
+            EXPECT_TRUE(companion->waypoints.empty());
+            EXPECT_LT(GameGetPosition(instance, *companion).y, TOWN_WALL_Y);
+        }
+    }
     GameSetMapFolder("");
 }

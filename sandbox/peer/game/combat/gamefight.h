@@ -44,6 +44,8 @@ void GameRemoveOrders(GameAgent & agent, Condition isRemoved) {
     std::erase_if(orders, isRemoved);
     GameSetOrders(agent, orders);
 }
+// True if a wall or water is between two near positions: the path between them is a detour, or does not exist.
+bool GameIsBehindWall(GameInstance & instance, const MapPos & from, const MapPos & to);
 // False if the companion would hide the standing leader from the camera, or if a wall or water is between them.
 bool GameCanCompanionStandAt(GameInstance & instance, const GameAgent & leader, const MapPos & position);
 // Returns false if the agent has made no progress for a while: detours around several others can lead back and forth

@@ -132,8 +132,7 @@ static bool IsBehindPlayer(GameInstance & instance, const GameAgent & player, co
            MIN_COSINE * std::hypot(direction.x, direction.y);
 }
 
-// A wall or water is between two near positions: the path between them is a detour, or does not exist.
-static bool IsBehindWall(GameInstance & instance, const MapPos & from, const MapPos & to) {
+bool GameIsBehindWall(GameInstance & instance, const MapPos & from, const MapPos & to) {
     constexpr f32 MAX_DETOUR_FACTOR = 1.5f, TOLERANCE = 2;
     const PropContextScope scope(GameGetWorld(instance).context);
     MapPos position = GameSnapToPlane(from);
@@ -148,7 +147,7 @@ static bool IsBehindWall(GameInstance & instance, const MapPos & from, const Map
 
 bool GameCanCompanionStandAt(GameInstance & instance, const GameAgent & leader, const MapPos & position) {
     return !(GameIsRealPlayer(leader) && IsBehindPlayer(instance, leader, position)) &&
-           !IsBehindWall(instance, GameGetMapPos(instance, leader), position);
+           !GameIsBehindWall(instance, GameGetMapPos(instance, leader), position);
 }
 
 // Finds a free position on a circle around the target, on the agent's side. Players only use the nearest ones, since

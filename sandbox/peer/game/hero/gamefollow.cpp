@@ -205,8 +205,10 @@ static void ChooseOrder(GameInstance & instance, GameFollower & follower, GameAg
         // The locked target was too far away.
         if (std::exchange(follower.lockedTargetId, 0u) && agent.controller)
             agent.controller->Send(HeroTargetMsg{.agent = agent.id});
-        GameTeleport(instance, agent,
-                     GameFindFreePosition(instance, GameGetMapPos(instance, *leader), agent));
+        // Behind a wall, the companion would look for a way around it, and return here when it is too far away.
+        GameTeleport(
+            instance, agent,
+            GameFindFreePosition(instance, GameGetMapPos(instance, *leader), agent, GAME_NOT_BEHIND_WALLS));
     } else if (deadAlly && GameGetDistance(instance, agent, *deadAlly) >=
                                GameGetResurrectRange(instance, agent, *deadAlly)) {
         agent.order = {GameOrder::FOLLOW, deadAlly->id};
