@@ -64,6 +64,12 @@ static void StartPath(GameInstance & instance, GameAgent & agent, MapPos start, 
         start = GameSnapToPlane(start);
         agent.waypoints = findPath(start);
     }
+    // Companions who cannot come nearer to their leader wait. Otherwise they would run on the spot.
+    constexpr f32 MIN_DISTANCE = 1;
+    const MapPos & end = agent.waypoints.back();
+    if (agent.isFollower && agent.order.kind == GameOrder::FOLLOW &&
+        std::hypot(end.x - start.x, end.y - start.y) < MIN_DISTANCE)
+        return GameHalt(instance, agent);
     if (agent.moveSpeed != moveSpeed || agent.facingCode != facingCode)
         GameApplyAndBroadcast(
             instance, AgentMoveSpeedMsg{.agent = agent.id, .moveSpeed = moveSpeed, .facing = facingCode});

@@ -71,14 +71,17 @@ TEST(Companions, ComeToRestNearPlayer) {
     GameSetMapFolder("");
 }
 
-// The way around the town's wall is so long that they are moved to the player before they arrive.
-TEST(Companions, ReturnFromOutsideOfClosedGate) {
+TEST(Companions, ComeToRestAtClosedGate) {
     constexpr u32 COMPANIONS = 7, TOWN = 5;
     GameSetMapFolder("build/release/topics/prepared");
-    {
+    // The way around the town's wall is so long that companions are moved to the player before they arrive. In the
+    // mission there is none.
+    for (const u32 map : {TOWN, MAP_BREAKWATER}) {
         PeerGame game;
-        TestPlayer client(game, u"Maren Tal", TOWN);
+        game.areMonstersPassive = true;
+        TestPlayer client(game, u"Maren Tal", map);
         GameInstance & instance = *client.player.instance;
+        PassTime(game, 15000);  // the mission begins with a cinematic
         GameTeleport(instance, client.GetAgent(), {0, TOWN_WALL_Y - 60});
         std::vector<GameAgent *> companions;
         for (u32 i = 0; i < COMPANIONS; ++i) {
@@ -89,8 +92,8 @@ TEST(Companions, ReturnFromOutsideOfClosedGate) {
         GameMoveGate(instance, true);
         PassTime(game, 15000);
         for (const GameAgent * companion : companions) {
-            EXPECT_TRUE(companion->waypoints.empty());
-            EXPECT_LT(GameGetPosition(instance, *companion).y, TOWN_WALL_Y);
+            EXPECT_FALSE(GameIsWalking(instance, *companion)) << "map " << map;
+            EXPECT_EQ(GameGetPosition(instance, *companion).y < TOWN_WALL_Y, map == TOWN);
         }
     }
     GameSetMapFolder("");
