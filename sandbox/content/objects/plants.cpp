@@ -70,6 +70,9 @@ Image PaintRockDetail() {
 
 // --- leaves
 
+// Images and quads are cropped to the part with leaves, since transparent pixels take as much time as others.
+constexpr f32 TWIG_CROP = 0.87f, BRANCH_CROP = 0.86f;
+
 // A twig with leaves on a transparent background. Upper leaves are in front and get more light.
 Image PaintTwig(const Color & color, u32 leafCount, f32 leafLength) {
     return ImagePaint(
@@ -81,8 +84,8 @@ Image PaintTwig(const Color & color, u32 leafCount, f32 leafLength) {
                 const f32 angle = HashFraction(i, 1, 5) * TWO_PI,
                           bunch = 0.75f + 0.25f * std::sin(5 * angle + 1) * std::sin(3 * angle),
                           distance = 0.45f * bunch * std::sqrt(HashFraction(i, 2, 5)),
-                          x = u - 0.5f - std::sin(angle) * distance,
-                          y = v - 0.5f - std::cos(angle) * distance;
+                          x = (u - 0.5f) * TWIG_CROP - std::sin(angle) * distance,
+                          y = (v - 0.5f) * TWIG_CROP - std::cos(angle) * distance;
                 if (std::max(std::fabs(x), std::fabs(y)) > leafLength) continue;
                 const f32 tilt = angle + 1.6f * (HashFraction(i, 3, 5) - 0.5f),
                           leafX = x * std::cos(tilt) - y * std::sin(tilt),
@@ -104,7 +107,7 @@ Image PaintBranch(const Color & color) {
         128, 256,
         [=](f32 u, f32 v) {
             constexpr f32 TWIGS = 12, SLOPE = 0.3f, NEEDLES = 26, STEM_HALF_WIDTH = 0.035f;
-            const f32 x = std::fabs(u - 0.5f) * 2,
+            const f32 x = std::fabs(u - 0.5f) * 2 * BRANCH_CROP,
                       halfWidth = 0.95f * std::sqrt(Clamp(1.02f - v)) * SmoothStep(-0.15f, 0.3f, v),
                       twigPosition = (v - x * SLOPE) * TWIGS + (u > 0.5f ? 0.5f : 0),
                       twig = std::round(twigPosition), twigDistance = std::fabs(twigPosition - twig) * 2,
@@ -150,7 +153,7 @@ Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32
                       side = Normalize(Cross(
                           facing, ZUp(HashFraction(i, 1, seed) - 0.5f, HashFraction(i, 2, seed) - 0.5f, 1))),
                       down = Cross(side, facing);
-        const f32 halfSize = size * (0.7f + 0.6f * HashFraction(i, 3, seed)) / 2;
+        const f32 halfSize = TWIG_CROP * size * (0.7f + 0.6f * HashFraction(i, 3, seed)) / 2;
         // Twigs at the crown's edge are seen from the side, where they look like lines. So they are slightly inside the
         // sphere, with the lower end outwards: the twigs beside them cover them.
         const Coord3f centre = Mix(sphere.centre, position, 0.8f), lean = facing * (halfSize * 0.25f);
@@ -171,7 +174,8 @@ enum InnerTwigs {
 };
 void AddInnerTwigs(Mesh * twigs, std::span<const CrownSphere> spheres, InnerTwigs direction) {
     for (u32 i = 0; i < spheres.size(); ++i) {
-        const f32 angle = HashFraction(i, direction, 17) * TWO_PI, halfSize = spheres[i].radii.x * 1.1f;
+        const f32 angle = HashFraction(i, direction, 17) * TWO_PI,
+                  halfSize = TWIG_CROP * spheres[i].radii.x * 1.1f;
         const Coord3f side = {std::sin(angle), std::cos(angle), 0},
                       down = direction == INNER_TWIGS_UPRIGHT ? Coord3f{0, 0, 1}
                                                               : Coord3f{-side.y, side.x, 0.25f};
@@ -373,7 +377,7 @@ Mesh MakeDistantBranches() {
     constexpr u32 CARDS = 3;
     constexpr struct {
         f32 bottom, top, halfWidth;
-    } TIERS[] = {{160, 270, 92}, {215, 335, 76}, {280, 405, 58}, {350, 488, 38}};
+    } TIERS[] = {{160, 270, 85}, {215, 335, 70}, {280, 405, 53}, {350, 488, 35}};
     Mesh branches;
     for (u32 tier = 0; tier < std::size(TIERS); ++tier)
         for (u32 i = 0; i < CARDS; ++i) {
@@ -391,7 +395,7 @@ Mesh MakeDistantBranches() {
 
 void WritePine(u32 fileId, const Color & needles) {
     constexpr f32 CROWN_RADIUS = 52, TRUNK_RADIUS = 10, HEIGHT = 480;
-    Mesh branches = MakeBranches(14, 0.38f);
+    Mesh branches = MakeBranches(14, 0.38f * BRANCH_CROP);
     branches.baseImage = PaintBranch(needles);
     WriteTree(fileId, MakeTrunk({{470, 0.7f}, {200, 8}, {45, 10}, {14, 13, 0.1f}, {-26, 30, 0.22f}}, BARK),
               PaintFurrowedBark(), branches, MakeDistantBranches(), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
@@ -454,10 +458,13 @@ void WriteRock(u32 fileId, Season season) {
         };
     ModelFile model(fileId);
     if (season == SUMMER) model.SetDetailTexture(PaintRockDetail(), ROCK_DETAIL_SIZE);
-    model.AddTexturedMesh(
+    const Mesh mesh =
         MeshMakeRigid(rock, {{-52, -46, -46}, {54, 46, 16}},
-                      {.cellSize = 1.9f, .maxTriangles = 340, .width = 256, .height = 256, .painter = paint}),
-        FINISH_PLAIN);
+                      {.cellSize = 1.9f, .maxTriangles = 340, .width = 256, .height = 256, .painter = paint});
+    constexpr u32 NO_FLAGS = 0, MOST_DISTANT = (MDL_LOD_LEVELS - 1) * MDL_MESH_LOD_UNIT;
+    model.AddTexturedMesh(mesh, FINISH_PLAIN, NO_FLAGS, MeshSimplify(mesh, 0.7f));
+    // A map has hundreds of rocks, most of them far away.
+    model.AddMesh(MeshSimplify(mesh, 4), model.file.materials.Count() - 1, MOST_DISTANT);
     model.AddObstacle({{-40, -22}, {-18, -32}, {24, -30}, {42, -6}, {46, 26}, {18, 34}, {-26, 28}, {-42, 6}});
     model.file.radii.Add({.key = 0, .radius = 46});
     model.AddSilhouette(44, 40);
