@@ -73,11 +73,11 @@ struct DriftKind {
     f32 density;
     Ground ground;
 };
-constexpr DriftKind HEATHER = {PROP_HEATHER, 0.9f, GROUND_HEATH};
-constexpr DriftKind BRACKEN = {PROP_BRACKEN, 0.8f, GROUND_DRY_GRASS};
-constexpr DriftKind TALL_GRASS = {PROP_MOOR_GRASS, 0.8f, GROUND_DRY_GRASS};
-constexpr DriftKind GORSE = {PROP_GORSE, 0.5f, GROUND_MEADOW};
-constexpr DriftKind HOLLOW = {PROP_REEDS, 0.8f, GROUND_GRASS};  // lower than the ground around it
+constexpr DriftKind HEATHER = {PROP_HEATHER, 0.75f, GROUND_HEATH};
+constexpr DriftKind BRACKEN = {PROP_BRACKEN, 0.65f, GROUND_DRY_GRASS};
+constexpr DriftKind TALL_GRASS = {PROP_MOOR_GRASS, 0.65f, GROUND_DRY_GRASS};
+constexpr DriftKind GORSE = {PROP_GORSE, 0.4f, GROUND_MEADOW};
+constexpr DriftKind HOLLOW = {PROP_REEDS, 0.65f, GROUND_GRASS};  // lower than the ground around it
 constexpr const DriftKind * DRIFT_KINDS[] = {&HEATHER, &BRACKEN, &HOLLOW,  &TALL_GRASS,
                                              &HEATHER, &GORSE,   &BRACKEN, &HOLLOW};
 constexpr f32 DRIFT_SPACING = 800;
@@ -284,21 +284,6 @@ void AddTrees(MapFile * map) {  // in groups
     }
 }
 
-void AddStonesAroundHollows(MapFile * map) {
-    PropPlacer placer(map);
-    VisitAllDrifts([&](const Drift & drift) {
-        for (u32 k = 0; k < 4 && drift.kind == &HOLLOW; ++k) {
-            const f32 angle = drift.centre.x + 1.3f * static_cast<f32>(k),
-                      distance = 0.6f * drift.RadiusAt(angle);
-            const Coord2f position = {drift.centre.x + distance * std::sin(angle),
-                                      drift.centre.y + distance * std::cos(angle)};
-            if (CanPlantTree(*map, position))
-                placer.AddRock(position, angle * 100,
-                               0.3f + 0.5f * HashFraction(k, static_cast<u32>(drift.radius), 55), -3);
-        }
-    });
-}
-
 void AddRiverRocks(MapFile * map) {  // heaps in the water and on the banks
     PropPlacer placer(map);
     for (u32 i = 0, remaining = 70; i < 12000 && remaining; ++i) {
@@ -458,6 +443,16 @@ std::vector<MapPlantZone> MakeDriftZones(const MapFile & map) {
             zone.corners.push_back(
                 {drift.centre.x + radius * std::sin(angle), drift.centre.y + radius * std::cos(angle)});
         }
+        // Stones. Unlike props, those of a zone are only drawn nearby.
+        if (drift.kind == &HOLLOW && std::ranges::all_of(zone.corners, [&](const Coord2f & corner) {
+                return CanPlantTree(map, corner);
+            }))
+            zone.plants.push_back({.files = {PROP_ROCK},
+                                   .radius = 20,
+                                   .density = 0.4f,
+                                   .clearance = 16,
+                                   .flags = ZONE_ON_FLAT | ZONE_SCALE_DOWN_ONLY,
+                                   .scaleVariation = 0.5f});
         zones.push_back(zone);
     });
     return zones;
@@ -466,10 +461,9 @@ std::vector<MapPlantZone> MakeDriftZones(const MapFile & map) {
 // The woods, with undergrowth away from the roads, the meadows between them, and the banks of the river.
 std::vector<MapPlantZone> MakeMeadowZones() {
     std::vector<MapPlant> meadow = MakeMeadowPlants(0.12f);
-    meadow.insert(meadow.begin() + 1, {.files = {PROP_COTTON},
-                                       .radius = 2,
-                                       .density = 0.25f,
-                                       .pattern = 1});  // fills the gaps in the grass
+    meadow.insert(
+        meadow.begin() + 1,
+        {.files = {PROP_COTTON}, .radius = 2, .density = 0.2f, .pattern = 1});  // fills the gaps in the grass
     meadow[2].density = 0.08f;
     // Sparse vegetation at the river, since water is expensive to render.
     const std::vector<MapPlant> banks = {{.files = {PROP_COTTON}, .radius = 2, .density = 0.4f, .pattern = 1},
@@ -526,8 +520,7 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
     map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, BRIDGE_SCALE,
                 map.GroundHeight({0, BRIDGE_Y + BRIDGE_SCALE * BRIDGE_HALF_LENGTH}) -
                     map.GroundHeight({0, BRIDGE_Y}));
-    AddTrees(&map), AddStonesAroundHollows(&map);
-    AddRiverRocks(&map), AddBouldersBelowCliff(&map), AddRocksAndBushes(&map);
+    AddTrees(&map), AddRiverRocks(&map), AddBouldersBelowCliff(&map), AddRocksAndBushes(&map);
     AddLandmarks(&map), AddPlaces(&map);
     map.walkableStarts = {{0, -3000}, {0, -1200}};  // on both banks of the river
     map.camera = {-1500, -4600, 900};
