@@ -152,6 +152,12 @@ f32 HeightAt(f32 x, f32 y) {
     return LimitWadingDepth(Mix(marsh, height, SmoothStep(1790, 3000, lakeDistance)));
 }
 
+// Only these drifts have plants and ground of their own.
+bool IsOnDryLand(const Drift & drift) {
+    constexpr f32 MIN_HEIGHT = 30;
+    return HeightAt(drift.centre.x, drift.centre.y) >= MIN_HEIGHT;
+}
+
 u32 GroundTypeAt(f32 x, f32 y) {
     const f32 height = HeightAt(x, y);
     const f32 slope = SlopeAt(x, y, HeightAt);
@@ -179,7 +185,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
         ground = GROUND_DRY_GRASS;
     f32 maxDepth = 0;
     VisitDrifts(x, y, [&](const Drift & drift, f32 depth) {
-        if (depth <= maxDepth) return;
+        if (depth <= maxDepth || !IsOnDryLand(drift)) return;
         maxDepth = depth;
         ground = drift.kind->ground;
     });
@@ -432,10 +438,9 @@ std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
 std::vector<MapPlantZone> MakeDriftZones(const MapFile & map) {
     std::vector<MapPlantZone> zones;
     VisitAllDrifts([&](const Drift & drift) {
-        constexpr f32 MIN_HEIGHT = 30, MAX_HEIGHT = 1500;
+        constexpr f32 MAX_HEIGHT = 1500;
         constexpr u32 CORNERS = 12;
-        const f32 height = map.GroundHeight(drift.centre);
-        if (height < MIN_HEIGHT || height > MAX_HEIGHT) return;
+        if (!IsOnDryLand(drift) || map.GroundHeight(drift.centre) > MAX_HEIGHT) return;
         MapPlantZone zone = {{{.files = {drift.kind->plant}, .radius = 2, .density = drift.kind->density}},
                              {}};
         for (u32 i = 0; i < CORNERS; ++i) {
