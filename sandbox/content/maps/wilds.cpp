@@ -73,11 +73,11 @@ struct DriftKind {
     f32 density;
     Ground ground;
 };
-constexpr DriftKind HEATHER = {PROP_HEATHER, 0.75f, GROUND_HEATH};
-constexpr DriftKind BRACKEN = {PROP_BRACKEN, 0.65f, GROUND_DRY_GRASS};
-constexpr DriftKind TALL_GRASS = {PROP_MOOR_GRASS, 0.65f, GROUND_DRY_GRASS};
+constexpr DriftKind HEATHER = {PROP_HEATHER, 0.7f, GROUND_HEATH};
+constexpr DriftKind BRACKEN = {PROP_BRACKEN, 0.55f, GROUND_DRY_GRASS};
+constexpr DriftKind TALL_GRASS = {PROP_MOOR_GRASS, 0.55f, GROUND_DRY_GRASS};
 constexpr DriftKind GORSE = {PROP_GORSE, 0.4f, GROUND_MEADOW};
-constexpr DriftKind HOLLOW = {PROP_REEDS, 0.65f, GROUND_GRASS};  // lower than the ground around it
+constexpr DriftKind HOLLOW = {PROP_REEDS, 0.5f, GROUND_GRASS};  // lower than the ground around it
 constexpr const DriftKind * DRIFT_KINDS[] = {&HEATHER, &BRACKEN, &HOLLOW,  &TALL_GRASS,
                                              &HEATHER, &GORSE,   &BRACKEN, &HOLLOW};
 constexpr f32 DRIFT_SPACING = 800;
@@ -183,9 +183,13 @@ u32 GroundTypeAt(f32 x, f32 y) {
     constexpr f32 MIN_HEATH_HEIGHT = 900;  // below, it grows only in drifts
     if (ground == GROUND_HEATH && height + 300 * TerrainNoise(x, y, 700, 2, 30) < MIN_HEATH_HEIGHT)
         ground = GROUND_DRY_GRASS;
+    // Tiles with two kinds of ground take twice as long to draw. So small drifts keep the ground around them, except for
+    // heather, whose colour is visible from afar.
+    constexpr f32 MIN_RADIUS = 260;
     f32 maxDepth = 0;
     VisitDrifts(x, y, [&](const Drift & drift, f32 depth) {
-        if (depth <= maxDepth || !IsOnDryLand(drift)) return;
+        const bool hasGround = drift.kind == &HEATHER || drift.radius >= MIN_RADIUS;
+        if (depth <= maxDepth || !hasGround || !IsOnDryLand(drift)) return;
         maxDepth = depth;
         ground = drift.kind->ground;
     });
