@@ -66,18 +66,17 @@ f32 DistanceAboveCliff(f32 x, f32 y) {
     return x * 0.3f + y - 6100 + 500 * TerrainNoise(x, y, 1900, 2, 9) + 180 * TerrainNoise(x, y, 420, 2, 10);
 }
 
-// --- drifts: patches with plants and ground of their own, at most one in each cell of a grid
+// --- drifts: patches with plants of their own, at most one in each cell of a grid
 
 struct DriftKind {
     u32 plant;  // PropFile
     f32 density;
-    Ground ground;
 };
-constexpr DriftKind HEATHER = {PROP_HEATHER, 0.7f, GROUND_HEATH};
-constexpr DriftKind BRACKEN = {PROP_BRACKEN, 0.55f, GROUND_DRY_GRASS};
-constexpr DriftKind TALL_GRASS = {PROP_MOOR_GRASS, 0.55f, GROUND_DRY_GRASS};
-constexpr DriftKind GORSE = {PROP_GORSE, 0.4f, GROUND_MEADOW};
-constexpr DriftKind HOLLOW = {PROP_REEDS, 0.5f, GROUND_GRASS};  // lower than the ground around it
+constexpr DriftKind HEATHER = {PROP_HEATHER, 0.65f};
+constexpr DriftKind BRACKEN = {PROP_BRACKEN, 0.4f};
+constexpr DriftKind TALL_GRASS = {PROP_MOOR_GRASS, 0.4f};
+constexpr DriftKind GORSE = {PROP_GORSE, 0.3f};
+constexpr DriftKind HOLLOW = {PROP_REEDS, 0.36f};  // lower than the ground around it
 constexpr const DriftKind * DRIFT_KINDS[] = {&HEATHER, &BRACKEN, &HOLLOW,  &TALL_GRASS,
                                              &HEATHER, &GORSE,   &BRACKEN, &HOLLOW};
 constexpr f32 DRIFT_SPACING = 800;
@@ -152,7 +151,7 @@ f32 HeightAt(f32 x, f32 y) {
     return LimitWadingDepth(Mix(marsh, height, SmoothStep(1790, 3000, lakeDistance)));
 }
 
-// Only these drifts have plants and ground of their own.
+// Drifts in water or on a beach have no plants.
 bool IsOnDryLand(const Drift & drift) {
     constexpr f32 MIN_HEIGHT = 30;
     return HeightAt(drift.centre.x, drift.centre.y) >= MIN_HEIGHT;
@@ -183,15 +182,10 @@ u32 GroundTypeAt(f32 x, f32 y) {
     constexpr f32 MIN_HEATH_HEIGHT = 900;  // below, it grows only in drifts
     if (ground == GROUND_HEATH && height + 300 * TerrainNoise(x, y, 700, 2, 30) < MIN_HEATH_HEIGHT)
         ground = GROUND_DRY_GRASS;
-    // Tiles with two kinds of ground take twice as long to draw. So small drifts keep the ground around them, except for
-    // heather, whose colour is visible from afar.
-    constexpr f32 MIN_RADIUS = 260;
-    f32 maxDepth = 0;
-    VisitDrifts(x, y, [&](const Drift & drift, f32 depth) {
-        const bool hasGround = drift.kind == &HEATHER || drift.radius >= MIN_RADIUS;
-        if (depth <= maxDepth || !hasGround || !IsOnDryLand(drift)) return;
-        maxDepth = depth;
-        ground = drift.kind->ground;
+    // Tiles with two kinds of ground take twice as long to draw. So only heather, whose colour is visible from afar, has
+    // ground of its own.
+    VisitDrifts(x, y, [&](const Drift & drift, f32) {
+        if (drift.kind == &HEATHER && IsOnDryLand(drift)) ground = GROUND_HEATH;
     });
     return ground;
 }
@@ -274,7 +268,7 @@ bool CanPlantTree(const MapFile & map, const Coord2f & position) {
 void AddTrees(MapFile * map) {  // in groups
     PropPlacer placer(map);
     constexpr u32 MAX_GROUP = 5;
-    for (u32 i = 0, remaining = 700; i < 30000 && remaining; ++i) {
+    for (u32 i = 0, remaining = 610; i < 30000 && remaining; ++i) {
         const Coord2f centre = {(HashFraction(i, 1, 9) - 0.5f) * 24000,
                                 (HashFraction(i, 2, 9) - 0.5f) * 24000};
         if (TerrainNoise(centre.x, centre.y, 2200, 2, 25) < 0.05f || !CanPlantTree(*map, centre)) continue;

@@ -691,7 +691,7 @@ void WritePlantModels() {
         PaintStalks({.leaf = {0.58f, 0.52f, 0.29f}, .minHeight = 0.5f, .sideDrop = 0.45f, .lean = 0.24f},
                     MakeSpikes({0.50f, 0.38f, 0.26f}, 2, 0.78f, 0.010f)));
     WriteGroundCover(
-        PROP_GORSE, {.cards = 4, .width = 38, .height = 27, .radius = 15},
+        PROP_GORSE, {.cards = 3, .width = 38, .height = 27, .radius = 13},
         PaintStalks({.leaf = {0.27f, 0.34f, 0.13f}, .minHeight = 0.4f, .sideDrop = 0.6f, .lean = 0.3f},
                     MakeSpikes({0.74f, 0.60f, 0.17f}, 2, 0.55f, 0.014f)));
 }
