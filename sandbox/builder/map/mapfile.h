@@ -68,7 +68,6 @@ struct MapPlant {  // a kind of plant in a zone
     f32 clearance = 0;
     u32 pattern = 0;
     u32 flags = 0;  // ZONE_...: ground on which it grows
-    f32 scaleVariation = 0.2f;
 };
 struct MapPlantZone {  // corners in clockwise order
     std::vector<MapPlant> plants;

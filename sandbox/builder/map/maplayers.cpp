@@ -183,11 +183,12 @@ void MapWritePlantZones(const std::vector<MapPlantZone> & zones, LayerWriter * l
         const auto writeColumn = [&](const auto & value) {
             for (const MapPlant & plant : zone.plants) layer->Put(value(plant));
         };
+        constexpr f32 VARIATION = 0.2f;
         writeColumn([](const MapPlant &) { return 1u; });
         writeColumn([](const MapPlant & plant) { return plant.radius; });
         writeColumn([](const MapPlant & plant) { return plant.clearance; });
         writeColumn([](const MapPlant & plant) { return plant.density; });
-        writeColumn([](const MapPlant & plant) { return plant.scaleVariation; });
+        writeColumn([](const MapPlant &) { return VARIATION; });
         writeColumn([](const MapPlant & plant) { return static_cast<u8>(plant.pattern); });
         writeColumn([](const MapPlant & plant) { return static_cast<u32>(plant.files.size()); });
         for (const MapPlant & plant : zone.plants)

@@ -72,11 +72,11 @@ struct DriftKind {
     u32 plant;  // PropFile
     f32 density;
 };
-constexpr DriftKind HEATHER = {PROP_HEATHER, 0.65f};
-constexpr DriftKind BRACKEN = {PROP_BRACKEN, 0.4f};
-constexpr DriftKind TALL_GRASS = {PROP_MOOR_GRASS, 0.4f};
+constexpr DriftKind HEATHER = {PROP_HEATHER, 0.6f};
+constexpr DriftKind BRACKEN = {PROP_BRACKEN, 0.33f};
+constexpr DriftKind TALL_GRASS = {PROP_MOOR_GRASS, 0.33f};
 constexpr DriftKind GORSE = {PROP_GORSE, 0.3f};
-constexpr DriftKind HOLLOW = {PROP_REEDS, 0.36f};  // lower than the ground around it
+constexpr DriftKind HOLLOW = {PROP_REEDS, 0.3f};  // lower than the ground around it
 constexpr const DriftKind * DRIFT_KINDS[] = {&HEATHER, &BRACKEN, &HOLLOW,  &TALL_GRASS,
                                              &HEATHER, &GORSE,   &BRACKEN, &HOLLOW};
 constexpr f32 DRIFT_SPACING = 800;
@@ -268,7 +268,7 @@ bool CanPlantTree(const MapFile & map, const Coord2f & position) {
 void AddTrees(MapFile * map) {  // in groups
     PropPlacer placer(map);
     constexpr u32 MAX_GROUP = 5;
-    for (u32 i = 0, remaining = 610; i < 30000 && remaining; ++i) {
+    for (u32 i = 0, remaining = 580; i < 30000 && remaining; ++i) {
         const Coord2f centre = {(HashFraction(i, 1, 9) - 0.5f) * 24000,
                                 (HashFraction(i, 2, 9) - 0.5f) * 24000};
         if (TerrainNoise(centre.x, centre.y, 2200, 2, 25) < 0.05f || !CanPlantTree(*map, centre)) continue;
@@ -286,6 +286,17 @@ void AddTrees(MapFile * map) {  // in groups
                            (k ? 0.6f : 1.05f) + 0.35f * HashFraction(i, 20 + k, 9));
         }
     }
+}
+
+void AddStonesInHollows(MapFile * map) {
+    PropPlacer placer(map);
+    VisitAllDrifts([&](const Drift & drift) {
+        const f32 angle = drift.centre.x, distance = 0.6f * drift.RadiusAt(angle);
+        const Coord2f position = {drift.centre.x + distance * std::sin(angle),
+                                  drift.centre.y + distance * std::cos(angle)};
+        if (drift.kind == &HOLLOW && CanPlantTree(*map, position))
+            placer.AddRock(position, angle * 100, 0.3f + 0.0012f * drift.radius, -3);
+    });
 }
 
 void AddRiverRocks(MapFile * map) {  // heaps in the water and on the banks
@@ -446,16 +457,6 @@ std::vector<MapPlantZone> MakeDriftZones(const MapFile & map) {
             zone.corners.push_back(
                 {drift.centre.x + radius * std::sin(angle), drift.centre.y + radius * std::cos(angle)});
         }
-        // Stones. Unlike props, those of a zone are only drawn nearby.
-        if (drift.kind == &HOLLOW && std::ranges::all_of(zone.corners, [&](const Coord2f & corner) {
-                return CanPlantTree(map, corner);
-            }))
-            zone.plants.push_back({.files = {PROP_ROCK},
-                                   .radius = 20,
-                                   .density = 0.4f,
-                                   .clearance = 16,
-                                   .flags = ZONE_ON_FLAT | ZONE_SCALE_DOWN_ONLY,
-                                   .scaleVariation = 0.5f});
         zones.push_back(zone);
     });
     return zones;
@@ -523,7 +524,8 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
     map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, BRIDGE_SCALE,
                 map.GroundHeight({0, BRIDGE_Y + BRIDGE_SCALE * BRIDGE_HALF_LENGTH}) -
                     map.GroundHeight({0, BRIDGE_Y}));
-    AddTrees(&map), AddRiverRocks(&map), AddBouldersBelowCliff(&map), AddRocksAndBushes(&map);
+    AddTrees(&map), AddStonesInHollows(&map);
+    AddRiverRocks(&map), AddBouldersBelowCliff(&map), AddRocksAndBushes(&map);
     AddLandmarks(&map), AddPlaces(&map);
     map.walkableStarts = {{0, -3000}, {0, -1200}};  // on both banks of the river
     map.camera = {-1500, -4600, 900};
