@@ -102,7 +102,7 @@ void CMatchCard::CreateEmblem(u32 party) {
 }
 
 void CMatchCard::AddText(u32 childCode, u32 textStyle, const CodedChar * text, u32 styles) {
-    const FrameId child = FrameCreate(Id(), styles, childCode, CtlTextProc, text);
+    const FrameId child = FrameCreate(Id(), styles | FRAME_STYLE_SIZED, childCode, CtlTextProc, text);
     FrameSetTextStyle(child, textStyle);
 }
 

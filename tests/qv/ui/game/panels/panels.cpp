@@ -1,5 +1,6 @@
 // Panels for rewards and unlocked content, the help guide, mission selection, and the introduction of teams before a
 // match.
+#include "engine/controls/ctltext.h"
 #include "engine/frame/frame.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constskill.h"
@@ -132,6 +133,17 @@ TEST(GamePanels, MatchIntroducesTeamsAndEndsWithVictory) {
     ASSERT_GT(side, 0u);
     EXPECT_TRUE(isBlue(emblem[row + side / 8])) << "the team's colour, beside the cape";
     EXPECT_FALSE(isBlue(emblem[row + side / 2])) << "the orange tower on the cape";
+    // The rank's text may arrive after the first layout.
+    constexpr u32 TERRITORY = 1, RANK = 2;
+    const FrameId rank = FrameGetChild(card, RANK);
+    CtlTextSetText(rank, u"");
+    FrameInvalidateLayout(card);
+    player.StepFrame();
+    CtlTextSetText(rank, u"Rank: 1");
+    player.StepFrame();
+    const FrameGeometry rankGeometry = FrameGetGeometry(rank);
+    EXPECT_LE(rankGeometry.position.y + rankGeometry.size.y,
+              FrameGetGeometry(FrameGetChild(card, TERRITORY)).position.y);
     FrameSetOpacity(card, 0);
     player.Wait(100);
     EXPECT_FALSE(isBlue(player.TakeScreenshot("match_faded", FrameGetChild(card, EMBLEM))[row + side / 8]));
