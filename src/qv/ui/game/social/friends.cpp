@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
+#include "engine/gr/fnt/grfont.h"
 #include "net/gamelib/gmname.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constmission.h"
@@ -140,6 +141,7 @@ void EllipsisTextProc(const FrameMsg & msg) {
         return FrameText{.text = text.c_str(),
                          .rect = {0, 0, width, draw->size.y},
                          .layout = FRAME_TEXT_SINGLE_LINE,
+                         .fontFlags = GR_FONT_SHADOW,
                          .color = CtlTextGetColor(msg.frame)};
     };
     const auto countFittingChars = [&](f32 width) {
@@ -165,6 +167,7 @@ void CFriendRow::OnCreate(FrameParam param) {
     const FrameId name = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
     FrameSubclass(name, EllipsisTextProc);
     CtlTextSetColor(name, GROUP_INFOS[m_group].color);
+    CtlTextSetTextFlags(name, GR_FONT_SHADOW);
     Refresh(record);
 }
 
