@@ -42,7 +42,9 @@ public:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnTick(const FrameMsgTick & tick) override { m_canvas->Update(tick.seconds); }
-    void OnBeforeRender(const FrameMsgBeforeRender & frame) override { UpdateLayers(frame.seconds); }
+    void OnBeforeRender(const FrameMsgBeforeRender & frame) override {
+        if (UpdateLayers(frame.seconds)) Redraw();
+    }
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseMove(const FrameMsgMouseMove & mouse) override;
@@ -60,7 +62,7 @@ public:
 
 private:
     void Redraw() { FrameContentClear(Id()); }
-    void UpdateLayers(f32 seconds);
+    bool UpdateLayers(f32 seconds);  // true: there are new or removed models, so the frame must be redrawn
     void FollowCamera(f32 seconds);
 
     // --- flags
@@ -174,7 +176,7 @@ void CCompass::OnMeasure(FrameMsgMeasure & measure) {
 void CCompass::OnDraw(const FrameMsgDraw & draw) {
     const f32 discSize = std::min(draw.size.y / HEIGHT_PER_WIDTH, draw.size.x);
     m_view.disc = {0, draw.size.y - discSize, discSize, draw.size.y};
-    if (draw.layers != FRAME_LAYERS_ALL) return Redraw();
+    if (draw.layers == FrameLayerBit(FRAME_LAYER_TITLE)) return;  // the compass does not show its title
     constexpr f32 NO_ELAPSED_SECONDS = 0;
     UpdateLayers(NO_ELAPSED_SECONDS);  // Must be first, because new markers create new models.
     m_map->AddContent(Id());
@@ -210,23 +212,24 @@ void CCompass::FollowCamera(f32 seconds) {
     m_view.topDirection = PrefGetFlag(PREF_FLAG_COMPASS_LOCKED) ? Coord2f{0, 1} : m_lookDir;
 }
 
-void CCompass::UpdateLayers(f32 seconds) {
+bool CCompass::UpdateLayers(f32 seconds) {
     if (std::exchange(m_shouldStartDrag, false)) {
         FrameDragStart(Id(), {.type = COMPASS_DRAG, .dropsAtPress = true});
         Redraw();
     }
-    if (!(m_view.disc.x1 > m_view.disc.x0)) return;
+    if (!(m_view.disc.x1 > m_view.disc.x0)) return false;
     FollowCamera(seconds);
     m_canvas->UpdateModels(m_view);
     m_map->Update(m_view, seconds);
     m_agents->Update(m_view, m_lookDir, PrefGetFlag(PREF_FLAG_COMPASS_LOCKED), seconds);
-    if (m_markers.Update(m_view)) Redraw();
+    const bool hasNewModels = m_markers.Update(m_view);
     m_flags->Update(m_view, m_markers);
     if (const FrameId questEffect = Child(CHILD_QUEST_EFFECT)) {
         const Coord2f & questPoint = m_agents->GetQuestFramePoint();
         const Coord2f size = FrameGetGeometry(questEffect).size;
         FrameMove(questEffect, {questPoint.x - size.x / 2, questPoint.y - size.y / 2});
     }
+    return hasNewModels;
 }
 
 void CCompass::ShowQuest(const QuestMarker & marker, QuestEffect effect) {

@@ -213,6 +213,19 @@ TEST_F(CompassTest, DrawingsExpireWhileWindowIsMinimized) {
     EXPECT_EQ(m_harness.TakeScreenshot("compass-unseen"), previousImage);
 }
 
+// The log has a warning for each frame that requests a redraw while it is drawn.
+TEST_F(CompassTest, RequestsNoRedrawWhileDrawn) {
+    LogCapture log;
+    FrameSetTitle(m_compass, TextEncode(TEXT_UNKNOWN));
+    m_harness.Advance(100);
+    EXPECT_EQ(log.Take(), "") << "the title was decoded";
+    FrameDestroy(m_compass);
+    m_compass = FrameCreate(FRAME_ROOT, 0, 1, CompassProc);
+    FrameSetRect(m_compass, {300, 200}, {SIDE, SIDE * 1.1f});
+    m_harness.Advance(100);
+    EXPECT_EQ(log.Take(), "") << "the first drawing, with markers";
+}
+
 // The map's image may still be downloading.
 TEST_F(CompassTest, LoadsMapImageThatArrivesLater) {
     const u32 mapFile = ConstMissionGet(WILDS).imageFile;
