@@ -232,7 +232,7 @@ TEST(WebPages, OpenAfterConfirmation) {
         player.TakeScreenshot("page_missing");
         EXPECT_TRUE(player.CanSee("This page does not exist yet."));
         EXPECT_FALSE(player.Find("Do not ask again"));
-        EXPECT_EQ(player.CanSee("explains how to fight"), urlId == URL_WIKI);
+        EXPECT_EQ(player.CanSee("explain how to fight"), urlId == URL_WIKI);
         player.Click("OK");
     }
 }
