@@ -47,8 +47,8 @@ constexpr Style STYLES[] = {
     {0.45f, 0.45f, 0.45f, 0, false, 2.4f, -9, 7},
     {0.75f, 0.80f, 0.85f, 8.1f, true, 0.5f, 0, 0, false, 0, 0, 0.08f, 600},
     {0.70f, 0.70f, 0.80f, 8.2f, true, -9.5f, 0, 0, false, 0, 0, 0.12f, 720},
-    {0.60f, 0.40f, 0.45f, 7.8f, false, 1.5f, -5.6f, 4.6f, true, 0.2f},
-    {0.60f, 0.60f, 0.50f, 7.8f, false, 0.8f, -5.0f, 2.8f, true, 0.2f, 0, 0.08f, 640},
+    {0.60f, 0.40f, 0.45f, 7.85f, false, 1.5f, -5.6f, 4.6f, true},
+    {0.60f, 0.40f, 0.50f, 7.85f, false, 0.8f, -5.0f, 2.8f, true, 0, 0, 0.08f, 640},
     {0.75f, 1.20f, 1.20f, 7.9f, true, -1.0f, 0, 0, false, 0, 0.95f, 0.08f, 760},
 };
 
@@ -90,6 +90,8 @@ private:
     f32 Thickness(const Coord3f & p) const;
     static f32 HeightAboveFace(const Coord3f & local);
     bool HasHangingHair() const { return m_style.isHanging; }
+    // Loose strands over the forehead. Women's tied hair is smooth there.
+    bool HasFringe() const { return m_sex == MALE && m_cut != CREST && !HasHangingHair(); }
     void AddHangingParts();
     void AddSpikes();
     f32 StrandNoise(const Coord3f & position, f32 fine) const;  // 0 to 1, constant along each strand
@@ -113,9 +115,9 @@ f32 Hair::DistanceFromHairline(const Coord3f & p) const {
     const f32 x = std::fabs(local.x);
     if (m_cut == CREST) return std::min(HeightAboveFace(local), 1.45f - x);
     const f32 angle = std::atan2(x, local.y + 0.9f);  // 0 at the nose, 0.8 at the temples, 1.4 at the ears
-    const f32 fall = HasHangingHair() ? 3.2f * std::pow(angle, 1.5f)
-                                      : 3.2f * std::pow(std::max(angle - 0.35f, 0.0f), 1.6f);
-    const f32 recess = m_sex == MALE && !HasHangingHair() ? 0.7f * SmoothBand(angle, 0.45f, 0.6f, 0.25f) : 0;
+    const f32 fall =
+        HasFringe() ? 3.2f * std::pow(std::max(angle - 0.35f, 0.0f), 1.6f) : 3.2f * std::pow(angle, 1.5f);
+    const f32 recess = HasFringe() ? 0.7f * SmoothBand(angle, 0.45f, 0.6f, 0.25f) : 0;
     const f32 heightAbove = local.z - m_style.hairlineHeight + fall - recess,
               distanceBehind = 3.2f * (angle - (m_sex == MALE ? 0.96f : 1.02f));
     const f32 blend = std::max(1.8f - std::fabs(heightAbove - distanceBehind), 0.0f);
@@ -252,10 +254,8 @@ f32 Hair::StrandNoise(const Coord3f & position, f32 fine) const {
     return Noise({CoordAcrossStrands(position) * fine, CoordAlongStrands(position) * strandsPerUnit,
                   fine + 7.0f * static_cast<f32>(m_cut)});
 }
-// Loose strands hang over the forehead, unless they run along the hairline.
 f32 Hair::EdgeRaggedness(const Coord3f & position) const {
-    return Mix(0.35f, 1.3f,
-               HasHangingHair() || m_cut == CREST ? 0 : SmoothStep(4.5f, 6.5f, m_head.Height(position)));
+    return Mix(0.35f, 1.3f, HasFringe() ? SmoothStep(4.5f, 6.5f, m_head.Height(position)) : 0);
 }
 f32 Hair::RingletBrightness(const Coord3f & position) const {
     if (m_style.ringlets <= 0) return 0.6f;
@@ -337,7 +337,7 @@ Mesh Hair::MakeLooseStrands(const Mesh & hair) const {
         const f32 angle = TWO_PI * (static_cast<f32>(i) / (COUNT - 1) - 0.5f),
                   side = std::fabs(angle);  // 0: nose
         const bool isNeck = side > 1.1f, isCombedBack = m_style.tieY < 0;
-        if (isCombedBack && !isNeck && HashFraction(i, 3, 5) > 0.35f) continue;
+        if (!isNeck && (!HasFringe() || (isCombedBack && HashFraction(i, 3, 5) > 0.35f))) continue;
         // Searches upwards for the edge of the hair.
         Coord3f outward, root;
         f32 elevation = -0.75f;
