@@ -13,7 +13,7 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
         return LoftSection{height * scale, side * scale, front * scale, back * scale, 0, corner};
     };
     model->Add(head.Skull(), 0.5f, BONE_HEAD);
-    const f32 jaw = face.jaw * (0.91f - 0.05f * softness);
+    const f32 jaw = face.jaw * (0.91f - 0.09f * softness);
     model->Add(
         SdfLoft(head.chin, head.At(0, 0, 9), VEC_FRONT,
                 {section(0.75f, 1.1f * jaw, 3.1f, 0.6f, 2.1f), section(1.6f, 1.85f * jaw, 3.45f, 1.2f, 2.2f),
@@ -44,7 +44,7 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
     AddMirroredPair(model, SdfSphere(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * face.eyes * scale), 0.1f,
                     BONE_HEAD);
     // Nose and mouth
-    const f32 nose = face.nose * (1 - 0.14f * softness);
+    const f32 nose = face.nose * (1 - 0.24f * softness);
     model->Add(
         head.Cone(head.At(0, 3.35f, 5.3f), head.At(0, 3.95f, 3.6f + face.noseTip), 0.3f * nose, 0.4f * nose),
         0.55f, BONE_HEAD);
@@ -53,7 +53,7 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
         model,
         head.Ellipsoid(0.46f * nose, 3.72f, 3.2f + face.noseTip * 0.7f, 0.32f * nose, 0.46f, 0.3f * nose),
         0.25f, BONE_HEAD);
-    const f32 lips = face.lips * (1 + 0.25f * softness);
+    const f32 lips = face.lips * (1 + 0.35f * softness);
     model->Add(head.Ellipsoid(0, 3.4f, 2.14f, 0.85f, 0.42f, 0.2f * lips), 0.45f, BONE_HEAD);
     model->Add(head.Ellipsoid(0, 3.36f, 1.72f, 0.62f, 0.42f, 0.22f * lips), 0.4f, BONE_HEAD);
 }
@@ -181,8 +181,9 @@ static f32 BlushAt(const Coord3f & p) {  // reddish skin: cheeks, nose, chin
 static void PaintMouth(const Coord3f & p, const Face & face, f32 softness, f32 light, Color * overlay) {
     const f32 x = std::fabs(p.x), mouthHeight = MouthHeightAt(x);
     const f32 taper = std::sqrt(std::max(0.0f, 1 - x * x));  // lips taper toward the corners
-    const f32 upper = (0.34f * taper - 0.05f * SmoothStep(0.25f, 0, x)) * face.lips,
-              lower = 0.42f * taper * face.lips;
+    const f32 fullness = face.lips * (1 + 0.12f * softness),
+              upper = (0.34f * taper - 0.05f * SmoothStep(0.25f, 0, x)) * fullness,
+              lower = 0.42f * taper * fullness;
     const f32 mouthWeight = SmoothStep(1.05f, 0.8f, x);
     const f32 lip = p.z > mouthHeight ? SmoothStep(upper + 0.08f, upper - 0.05f, p.z - mouthHeight)
                                       : SmoothStep(lower + 0.08f, lower - 0.05f, mouthHeight - p.z);
@@ -191,7 +192,7 @@ static void PaintMouth(const Coord3f & p, const Face & face, f32 softness, f32 l
                   (p.z > mouthHeight
                        ? 0.88f
                        : 1 + 0.18f * SmoothStep(0.6f, 0, std::hypot(x, (mouthHeight - p.z - 0.2f) * 3))),
-              mouthWeight * lip * (0.5f + 0.2f * softness));
+              mouthWeight * lip * (0.5f + 0.3f * softness));
     BlendOver(overlay, {0.16f, 0.06f, 0.05f},
               0.85f * SmoothStep(1.12f, 0.85f, x) *
                   SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - mouthHeight)));
@@ -295,7 +296,7 @@ static const Face FACE_PARAMS[SEXES][FACES] = {
     {{.iris = {0.25f, 0.45f, 0.3f}},
      {0.78f, -0.25f, 0.0f, 0.76f, 0.3f, 0.5f, 1.14f, 1.15f, 0.7f, {0.34f, 0.24f, 0.14f}, 0, 0.16f},
      {1.06f, 0.1f, 0.16f, 1.12f, -0.1f, 1.1f, 0.95f, 1.0f, 1.3f, {0.32f, 0.45f, 0.6f}, 0, 0},
-     {1.00f, 0.00f, 0.18f, 1.2f, 0.1f, 0.9f, 1.02f, 1.5f, 1.2f, {0.20f, 0.14f, 0.09f}, 0, 0.1f},
+     {1.00f, 0.00f, 0.18f, 1.2f, 0.1f, 0.9f, 1.02f, 1.35f, 1.2f, {0.20f, 0.14f, 0.09f}, 0, 0.1f},
      {0.90f, 0.2f, 0.12f, 0.95f, 0.1f, 0.4f, 0.92f, 0.7f, 0.55f, {0.42f, 0.38f, 0.55f}, 0, -0.06f, 0.5f}}};
 
 // Closely above the skin, in grey, because it gets the colour of the hair. Strands of different length thin
