@@ -56,7 +56,7 @@ void PeerAddPresets(PeerAccounts * accounts) {
                        {FEATURE_MERCENARIES, 3}};
     player.AddCharacter(u"Sorrel Vane", MakeAppearance(PROFESSION_LAMPBEARER, WOMAN, 0));
     player.AddCharacter(u"Josk Tarrow", MakeAppearance(PROFESSION_SHIELDSWORN, MAN, 1));
-    player.AddCharacter(u"Hedda Quill", MakeAppearance(PROFESSION_STORMCALLER, WOMAN, 2));
+    player.AddCharacter(u"Hedda Quill", MakeAppearance(PROFESSION_STORMCALLER, WOMAN, 1));
 
     addAccount("friend", u"Ilsa Wend").features = {{FEATURE_CHARACTER_SLOTS, 4}};
     addAccount("licence", u"Perrin Loam").eulaVersion = 0;
