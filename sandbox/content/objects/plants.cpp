@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr Color LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.17f, 0.28f, 0.13f}, BARK = {0.33f, 0.26f, 0.19f};
+constexpr Color LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.165f, 0.215f, 0.115f}, BARK = {0.33f, 0.26f, 0.19f};
 
 // Moss covers the foot of a trunk, and reaches higher on one side.
 Color BarkColor(const Coord3f & position, const Color & bark) {
@@ -387,7 +387,8 @@ Mesh MakeDistantBranches() {
                 const f32 across = (u * 2 - 1) * halfWidth;
                 return ZUp(across * std::cos(angle), across * std::sin(angle), Mix(bottom, top, v));
             });
-            for (MeshVertex & vertex : card.vertices) vertex.normal = VEC_UP;
+            for (MeshVertex & vertex : card.vertices)  // lit like the sides of a cone
+                vertex.normal = Normalize(Coord3f{vertex.position.x, vertex.position.y, 0} + VEC_UP * 30);
             MeshAppend(&branches, card);
         }
     return branches;
