@@ -278,7 +278,7 @@ void WriteGroundTiles() {
         return [=](f32 u, f32 v, u32 variant) { return GrassRelief(meadow, u, v, variant); };
     };
     const auto dryGrass =
-        grow({{0.26f, 0.24f, 0.13f}, {0.28f, 0.28f, 0.13f}, {0.54f, 0.52f, 0.285f}, 0.9f, 81});
+        grow({{0.34f, 0.32f, 0.17f}, {0.34f, 0.335f, 0.165f}, {0.50f, 0.48f, 0.26f}, 0.9f, 81});
     WriteRelief(TILE_SAND, SandRelief);
     WriteRelief(TILE_PAVING, pave({.columns = 5,
                                    .rows = 7,
@@ -289,9 +289,9 @@ void WriteGroundTiles() {
                                    .jointWidth = 1.6f}));
     WriteRelief(TILE_SANDSTONE, pave({.columns = 5,
                                       .rows = 0,
-                                      .dark = {0.52f, 0.41f, 0.27f},
-                                      .light = {0.71f, 0.57f, 0.37f},
-                                      .joint = {0.39f, 0.31f, 0.19f},
+                                      .dark = {0.58f, 0.47f, 0.32f},
+                                      .light = {0.70f, 0.58f, 0.40f},
+                                      .joint = {0.50f, 0.40f, 0.25f},
                                       .moss = {0.52f, 0.43f, 0.28f},  // sand
                                       .jointWidth = 1}));
     MapTileWrite(TILE_PLANKS, DeckPlanks);
@@ -301,9 +301,9 @@ void WriteGroundTiles() {
     WriteRelief(TILE_DRY_GRASS, dryGrass);
     WriteRelief(TILE_HEATH, HeathRelief);
     WriteRelief(TILE_MEADOW,
-                grow({{0.23f, 0.25f, 0.11f}, {0.24f, 0.28f, 0.11f}, {0.46f, 0.50f, 0.25f}, 0.95f, 216}));
+                grow({{0.31f, 0.33f, 0.15f}, {0.30f, 0.34f, 0.14f}, {0.44f, 0.47f, 0.23f}, 0.95f, 216}));
     WriteRelief(TILE_GRASS,
-                grow({{0.19f, 0.23f, 0.10f}, {0.19f, 0.26f, 0.09f}, {0.40f, 0.47f, 0.21f}, 1, 204}));
+                grow({{0.25f, 0.29f, 0.13f}, {0.235f, 0.305f, 0.112f}, {0.385f, 0.45f, 0.203f}, 1, 204}));
     WriteRelief(TILE_THAW, Blend(HeathRelief, SnowRelief, 0.3f, 141));
     WriteRelief(TILE_SNOW, SnowRelief);
     WriteRelief(TILE_ASH, AshRelief);
