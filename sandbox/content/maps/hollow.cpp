@@ -187,7 +187,7 @@ TownPlan HollowPlan() {
     MapWeather & weather = plan.weather;
     weather.fogColor = {0.72f, 0.60f, 0.52f};
     weather.fogStart = 2000, weather.fogEnd = 12000;
-    weather.ambientColor = {0.72f, 0.72f, 0.92f, 0.72f};
+    weather.ambientColor = {0.86f, 0.78f, 0.80f, 0.72f};
     weather.sunColor = {1, 0.80f, 0.56f, 0.85f};
     weather.bloom = 0.25f;
     weather.sky = SKY_EVENING, weather.clouds = SKY_CLOUDS_EVENING, weather.sunDisc = SKY_SUN;
