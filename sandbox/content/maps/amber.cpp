@@ -9,6 +9,19 @@ static void AddGroves(MapFile * map) {  // rows of young trees beside the terrac
             for (const f32 side : {1.0f, -1.0f}) placer.AddTree(PROP_OAK, {side * x, y + 0.12f * x}, 0.55f);
 }
 
+static void AddBoats(MapFile * map) {
+    constexpr struct {
+        Coord2f position;
+        f32 degrees, scale;
+    } BOATS[] = {{{300, -1801}, 268, 1},  // beside the quay, but not where the camera is when players arrive
+                 {{-430, -1799}, 88, 0.9f},
+                 {{-700, -2160}, 40, 1.4f},  // at anchor
+                 {{640, -2420}, 215, 1.6f}};
+    PropPlacer placer(map);
+    for (const auto & [position, degrees, scale] : BOATS)
+        placer.AddProp(PROP_BOAT, position, degrees, scale, -map->GroundHeight(position));
+}
+
 TownPlan AmberPlan() {
     TownPlan plan = {.file = MAP_AMBER};
     plan.road = {{0, -1700}, {0, 1500}, {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
@@ -19,7 +32,7 @@ TownPlan AmberPlan() {
     plan.quay = PROP_QUAY_GOLD;
     plan.hillHeightFactor = 0.7f, plan.windHeightBonus = 500;
     plan.tree = PROP_OAK, plan.treeCount = 90;
-    plan.paving = TILE_SANDSTONE, plan.addProps = AddGroves;
+    plan.paving = TILE_SANDSTONE, plan.addProps = [](MapFile * map) { AddGroves(map), AddBoats(map); };
     plan.groundReplacements = {
         {GROUND_GRASS, GROUND_DRY_GRASS}, {GROUND_MEADOW, GROUND_DRY_GRASS}, {GROUND_HEATH, GROUND_SAND}};
     plan.exitMarker = PROP_BANNER_SUN;
