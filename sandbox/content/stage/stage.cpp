@@ -733,17 +733,13 @@ void WriteLake(u32 fileId, LakeDetail detail) {
 // --- sky
 
 Color SkyColor(const Coord3f & direction) {  // direction.z points down
-    const f32 elevation = -direction.z, west = Clamp(-direction.y * 0.5f + 0.5f),
-              angle = std::atan2(direction.x, direction.y);
+    const f32 elevation = -direction.z, west = Clamp(-direction.y * 0.5f + 0.5f);
     Color sky =
         Mix(Color{0.105f, 0.150f, 0.24f}, Color{0.020f, 0.032f, 0.085f}, SmoothStep(0, 0.75f, elevation));
     const f32 glow = std::pow(west, 5.0f) * SmoothStep(0.42f, -0.02f, elevation);
     sky = Mix(sky, {0.92f, 0.46f, 0.22f}, glow * 0.85f);
     sky = Mix(sky, {0.46f, 0.22f, 0.34f},
               std::pow(west, 2.5f) * SmoothBand(elevation, 0.06f, 0.34f, 0.14f) * 0.55f);
-    const f32 star = Noise({angle * 90, elevation * 110, 1}) * Noise({angle * 170 + 5, elevation * 190, 8});
-    const f32 stars = SmoothStep(0.74f, 0.86f, star) * SmoothStep(0.1f, 0.45f, elevation) * (1 - glow);
-    sky = {sky.r + stars * 0.8f, sky.g + stars * 0.85f, sky.b + stars, 1};
     // The moon above the mountains, on the left of the initial view.
     const Coord3f moon = Normalize({0.62f, -0.66f, -0.40f});
     const f32 moonDistance = std::acos(Clamp(MathDot3(direction, moon), -1, 1));
@@ -763,15 +759,41 @@ Color SkyColor(const Coord3f & direction) {  // direction.z points down
                cloud * 0.72f);
 }
 
+// elevation: sine of the angle above the horizon
+Coord3f SkyDirection(f32 angle, f32 elevation) {
+    const f32 horizontal = std::sqrt(1 - elevation * elevation);
+    return {std::sin(angle) * horizontal, std::cos(angle) * horizontal, -elevation};
+}
+
+constexpr f32 SKY_RADIUS = 20000;
+
+// Stars are quads, because the sky's texture is too coarse for points.
+Mesh MakeStars() {
+    constexpr u32 COUNT = 900;
+    Mesh stars;
+    for (u32 i = 0; i < COUNT; ++i) {
+        const f32 elevation = Mix(0.12f, 0.98f, HashFraction(i, 1, 31));
+        const Coord3f direction = SkyDirection(TWO_PI * HashFraction(i, 2, 31), elevation),
+                      side = Normalize(Cross(direction, VEC_UP)), up = Cross(side, direction);
+        // None beside the sunset or in front of the moon.
+        const f32 visibility =
+            SmoothStep(0.45f, 0.15f, SkyColor(direction).r) * SmoothStep(0.1f, 0.4f, elevation);
+        const f32 size = (22 + 50 * std::pow(HashFraction(i, 3, 31), 6.0f)) * visibility;
+        if (size < 12) continue;
+        MeshAppend(&stars, MeshGrid(1, 1, [&](f32 u, f32 v) {
+            return direction * SKY_RADIUS + (side * (u * 2 - 1) + up * (v * 2 - 1)) * size;
+        }));
+    }
+    return stars;
+}
+
 void WriteSky() {
     constexpr f32 MIN_SLOPE = -0.18f;
     const auto directionAt = [](f32 u, f32 v) {
-        const f32 angle = u * TWO_PI, elevation = Mix(1.0f, MIN_SLOPE, std::pow(v, 0.8f)),
-                  horizontal = std::sqrt(1 - elevation * elevation);
-        return Coord3f{std::sin(angle) * horizontal, std::cos(angle) * horizontal, -elevation};
+        return SkyDirection(u * TWO_PI, Mix(1.0f, MIN_SLOPE, std::pow(v, 0.8f)));
     };
     ModelFile model(FILE_SKY);
-    Mesh dome = MeshGrid(32, 12, [&](f32 u, f32 v) { return directionAt(u, v) * 20000; });
+    Mesh dome = MeshGrid(32, 12, [&](f32 u, f32 v) { return directionAt(u, v) * SKY_RADIUS; });
     const u32 texture = model.AddTexture(
         ImagePaint(1024, 512, [&](f32 u, f32 v) { return SkyColor(directionAt(u, v)); }), IMAGE_MIPMAPPED);
     const u32 flags = GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING;
@@ -780,6 +802,15 @@ void WriteSky() {
         model.AddMaterial(
             {.blend = GR_TEXOP_LOAD, .flags = flags, .sortOrder = 1, .color = MDL_NONE},
             {{.texture = texture, .blit = MDL_NONE, .op = GR_TEXOP_LOAD, .texFlags = GR_TEXFLAG_CLAMP_V}}));
+    const Image star = ImagePaint(16, 16, [](f32 u, f32 v) {
+        return Color{0.80f, 0.86f, 1} * SmoothStep(0.5f, 0.05f, std::hypot(u - 0.5f, v - 0.5f));
+    });
+    Mesh stars = MakeStars();
+    model.AddMesh(
+        stars,
+        model.AddMaterial(
+            {.blend = GR_TEXOP_ADD, .flags = flags, .sortOrder = GR_SORT_DEFAULT, .color = MDL_NONE},
+            {{.texture = model.AddTexture(star, IMAGE_MIPMAPPED), .blit = MDL_NONE, .op = GR_TEXOP_LOAD}}));
     model.Write();
 }
 
