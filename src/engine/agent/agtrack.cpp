@@ -178,7 +178,8 @@ AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAg
     const auto setResult = [&](usize index, const AgentPoint & position) {
         result = {position};
         if (history[index].IsMoving())
-            result = {position, track->GetEnd(index), history[index].moveSpeed, history[index].facing};
+            result = {position, track->GetEnd(index), history[index].moveSpeed, history[index].facing,
+                      history[index].velocity};
         resultIndex = index;
         hasResult = true;
     };
@@ -224,10 +225,16 @@ void AgentTracker::CorrectMovement(Track * track, CAgent * agent, u32 time) {
     constexpr f32 MAX_CORRECTION = 25, MAX_CONTROLLED_CORRECTION = 300;
     if (IsControlledAgent(agent->id)) AdjustCatchUpSpeed(agent, time);
     const AgentPoint point = agent->PointAt(time);
-    const ServerState serverState = FindServerState(track, *agent, point, time);
+    ServerState serverState = FindServerState(track, *agent, point, time);
     const bool isClose = IsWithinWalkingDistance(
         serverState.point, point, IsControlledAgent(agent->id) ? MAX_CONTROLLED_CORRECTION : MAX_CORRECTION);
     if (!isClose) agent->Place(serverState.point);
+    // The player's character runs ahead of the server. When the server then stops it, for example to cast, or leads it
+    // elsewhere, it must not turn round to run back.
+    const AgentPoint end = serverState.target;
+    const bool isBeyondEnd =
+        (end.x - point.x) * serverState.velocity.x + (end.y - point.y) * serverState.velocity.y < 0;
+    if (IsControlledAgent(agent->id) && isClose && isBeyondEnd) serverState = {end};
     if (!AgentIsValidPoint(serverState.target) && isClose && IsControlledAgent(agent->id) &&
         !agent->IsMoving() && GetDistanceSq(serverState.point, point) > 1) {
         // Another agent was in its way here: walks to its position on the server.

@@ -55,6 +55,7 @@ private:
         AgentPoint target = AgentInvalidPoint();
         f32 moveSpeed = 0;  // 0: it was not moving
         u32 facing = 0;
+        Coord2f velocity = {};
     };
 
     Track & GetTrack(u32 agent);

@@ -357,6 +357,37 @@ TEST(Agents, PlayerReturnsToServerPositionAfterRelease) {
     world.In([] { EXPECT_NEAR(AgentGetPoint(OWN).x, 0, 2); });
 }
 
+// The player runs ahead of the server, which then stops the character to cast a skill, or first leads it into range.
+// The client's clock may be behind the server's.
+TEST(Agents, PlayerKeepsDirectionWhenServerStopsEarlier) {
+    constexpr u32 OWN = 1, DELAY_MS = 200, FRAME_MS = 50;
+    for (const bool isLedIntoRange : {false, true})
+        for (const u32 clockLagMs : {0, 40}) {
+            SCOPED_TRACE(testing::Message() << isLedIntoRange << ", " << clockLagMs);
+            World world;
+            const auto checkDirection = [&](u32 ms) {
+                for (; ms; ms -= FRAME_MS) {
+                    AdvanceTime(world, FRAME_MS);
+                    world.In([] { EXPECT_GT(AgentGetFacing(OWN).x, 0); });
+                }
+            };
+            world.Apply(MakeAgent(OWN, {0, 0}));
+            world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
+            AdvanceTime(world, DELAY_MS);
+            world.Apply(MoveTo(OWN, 3000, 0));
+            AdvanceTime(world, 1000);
+            world.Apply(AgentClockAdvanceMsg{.time = clockLagMs});
+            world.In([] { AgentTrackRelease(OWN); });
+            if (isLedIntoRange) {
+                world.Apply(MoveTo(OWN, 3000, 300));
+                checkDirection(150);
+            }
+            world.Apply(AgentStopMsg{.agent = OWN});
+            checkDirection(1500);
+            world.In([] { EXPECT_NEAR(AgentGetPoint(OWN).x, AgentGetServerPosition(OWN).x, 2); });
+        }
+}
+
 // The server agrees with the prediction, but sends its clock only once per second.
 TEST(Agents, SpeedIsUnaffectedByRareClockMessages) {
     constexpr u32 OWN = 1, CLOCK_MS = 1000, FRAME_MS = 20, TOTAL_MS = 4000;
