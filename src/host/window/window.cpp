@@ -239,6 +239,10 @@ static void ApplyStyle(Window & window) {
         SDL_SetWindowResizable(window.sdl, window.style == HOST_WINDOW_FRAMED ? SDL_TRUE : SDL_FALSE);
         return;
     }
+    if (WindowWaylandIsUsed()) {  // Weston would shift the window by the width of its hidden frame
+        SDL_SetWindowBordered(window.sdl, SDL_FALSE);
+        return;
+    }
     // Without a window manager, SDL does not enlarge the window.
     SDL_Rect monitor;
     int width, height;
@@ -281,7 +285,11 @@ static void ApplyFrame(Window & window, const HostRect & frame) {
     const HostRect currentClient = WindowReadPlacement(window).client;
     const HostRect client = {frame.left + borders.left, frame.top + borders.top, frame.right - borders.right,
                              frame.bottom - borders.bottom};
-    const int width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
+    const int width = std::max(client.Width(), 1);
+    int height = std::max(client.Height(), 1);
+    // Leaves a tenth of the monitor for panels and the title bar, whose heights Wayland does not report.
+    if (window.style == HOST_WINDOW_FRAMED && WindowWaylandIsUsed())
+        height = std::min(height, HostMonitorFromWindow(window.handle).rect.Height() * 9 / 10);
     if (window.style == HOST_WINDOW_FRAMED && !borders.top && !window.pendingPosition)
         window.pendingPosition = {client.left, client.top};
     if (currentClient.left != client.left || currentClient.top != client.top)
@@ -442,7 +450,9 @@ HostRect HostWindowGetFrame(HWindow handle) {
 
 void HostWindowMove(HWindow handle, const HostRect & frame) {
     ChangeWindow(handle, [&](Window & window) {
-        if (window.style != HOST_WINDOW_FULLSCREEN) ApplyFrame(window, frame);
+        if (window.style != HOST_WINDOW_FULLSCREEN) return ApplyFrame(window, frame);
+        // Selects the monitor on which the window will appear.
+        if (!window.visible) SDL_SetWindowPosition(window.sdl, frame.left, frame.top);
     });
 }
 
@@ -470,6 +480,8 @@ static void WaitForFrame(const Window & window) {
 
 void HostWindowSetStyle(HWindow handle, HostWindowStyle style) {
     ChangeWindow(handle, [&](Window & window) {
+        // On Wayland, the desktop's panels would cover a plain window, or push its lower edge off the screen.
+        if (style == HOST_WINDOW_PLAIN && WindowWaylandIsUsed()) style = HOST_WINDOW_FULLSCREEN;
         if (window.style == style) return;
         window.style = style;
         window.refreshRate = 0;

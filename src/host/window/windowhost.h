@@ -96,6 +96,7 @@ void WindowThreadPost(std::function<void()> work);  // does not wait
 
 void WindowThreadHandleEvents();  // handles all pending events; window thread only
 bool WindowThreadHasEvents();     // false: there is no screen, so no events will arrive
+bool WindowWaylandIsUsed();       // without an X server in between; window thread only
 
 // Reads the current placement from SDL. Host thread only.
 WindowPlacement WindowReadPlacement(const Window & window);

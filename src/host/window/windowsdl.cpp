@@ -280,6 +280,8 @@ bool WindowThreadHasEvents() {
     return std::strcmp(driver, "offscreen") != 0 && std::strcmp(driver, "dummy") != 0;
 }
 
+bool WindowWaylandIsUsed() { return !std::strcmp(SDL_GetCurrentVideoDriver(), "wayland"); }
+
 void HostProgramSetName(const char * name) {
     SDL_SetHint(SDL_HINT_APP_NAME, name);
     for (const char * variable : {"SDL_VIDEO_X11_WMCLASS", "SDL_VIDEO_WAYLAND_WMCLASS"})
