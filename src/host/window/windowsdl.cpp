@@ -179,6 +179,8 @@ void SetHints() {
 bool StartSdl() {
     SetHints();
     if (SDL_InitSubSystem(SDL_INIT_VIDEO)) return false;
+    // On Wayland, SDL can draw native windows only with OpenGL. Without it, they would stay invisible.
+    if (WindowWaylandIsUsed()) SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "1");
     WindowX11Start();
     // Needed to create windows that OpenGL can draw on. Depth buffer and samples belong to the device.
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
