@@ -352,8 +352,11 @@ COptGraphics::Outcome COptGraphics::ApplySettings(const DisplaySettings & settin
         SetFullScreenMetric(GR_METRIC_REFRESH_RATE, settings.refreshRate);
         PrefSetValue(PREF_VALUE_REFRESH, settings.refreshRate);
     } else {
-        GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS,
-                         displayMode.borderlessMode);
+        // Setting the same value again would move the window to the upper left corner.
+        if (GrDeviceGetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS) !=
+            displayMode.borderlessMode)
+            GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS,
+                             displayMode.borderlessMode);
         if (!displayMode.borderlessMode) {
             GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_CX,
                              PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));

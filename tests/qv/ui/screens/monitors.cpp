@@ -2,6 +2,7 @@
 #include "base/os/input/osinput.h"
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/gr/core/grdev.h"
+#include "host/window/window.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uievents.h"
@@ -110,6 +111,20 @@ TEST(Monitors, UnconfirmedRefreshRateIsReverted) {
     check(0);
     player.Wait(16000);
     check(60);
+}
+
+TEST(Monitors, OnlyNewDisplayModeMovesWindow) {
+    Player player;
+    const HWindow window = GrDeviceGetWindow(nullptr);
+    const HostRect monitor = HostMonitorPrimary().rect, draggedTo = {100, 60, 1124, 828};
+    HostWindowMove(window, draggedTo);
+    FrameBroadcast(OptionsOpen{});
+    player.Click("Graphics");
+    player.ChooseInList("DropMultiSample", "2x");
+    EXPECT_EQ(GrDeviceGetMetric(nullptr, GR_METRIC_MULTISAMPLE), 1u);
+    EXPECT_EQ(HostWindowGetClient(window), draggedTo);
+    player.ChooseInList("DropResolution", "Borderless full screen");
+    EXPECT_EQ(HostWindowGetClient(window), monitor);
 }
 
 TEST(FrameRate, IsAtLeast60) {
