@@ -94,7 +94,9 @@ u32 AvPick(AvMask mask, const Coord2f & screen, u32 namedAgent) {
         const f32 spread = view->Flags() & AV_FLAG_UNDER_CURSOR ? LEAVE_SPREAD : ENTER_SPREAD;
         const bool isUnderCursor =
             isCandidate && (agent == namedAgent || IsNearRay(*view, ray, length, spread));
-        view->SetFlags(AV_FLAG_UNDER_CURSOR, isUnderCursor && AvIsShown());
+        // While the cursor is on a name, those of others neither appear nor disappear, since both could move it.
+        if (!named || agent == namedAgent || !isCandidate)
+            view->SetFlags(AV_FLAG_UNDER_CURSOR, isUnderCursor && AvIsShown());
         if (!isCandidate || !view->isVisible) continue;
         const auto getScore = [&](f32 distance) {
             return std::min(penalty * PENALTY_DISTANCE + distance, length);

@@ -880,6 +880,26 @@ TEST_F(CharacterViewTest, VisiblePersonCoversNameOfPersonBehind) {
     }
 }
 
+TEST_F(CharacterViewTest, OtherNamesStayUnchangedWhileCursorIsOnName) {  // they would move it
+    constexpr u32 NAMED = 1, NEIGHBOUR = 2;
+    constexpr Coord3f EYE = {0, 0, -50}, NEAR = {0, 800, 0}, FAR = {400, 800, 0};
+    AddCharacter(NAMED, 1, {0, 800});
+    AddCharacter(NEIGHBOUR, 1, {20, 790});
+    constexpr struct {
+        Coord3f point;
+        u32 namedAgent;
+        bool isNeighbourNamed;
+    } STEPS[] = {{NEAR, NAMED, false}, {NEAR, 0, true}, {FAR, NAMED, true}, {FAR, 0, false}};
+    for (const auto & step : STEPS) {
+        AvSetCamera(EYE, step.point);
+        SetCamera(EYE, step.point);
+        RunSeconds(0.2f);
+        AvPick(AV_TYPE_CHAR, {0, 0}, step.namedAgent);
+        const bool isNamed = ManagerFindAgent(NEIGHBOUR)->Flags() & AV_FLAG_UNDER_CURSOR;
+        EXPECT_EQ(isNamed, step.isNeighbourNamed) << "step " << &step - STEPS;
+    }
+}
+
 TEST_F(CharacterViewTest, MouseAndTargetCycleFindAllFoes) {
     AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
     for (u32 i = 0; i < 5; ++i) AddCharacter(100 + i, 3, {static_cast<f32>(i) * 120 - 240, 260}, {0, -1});
