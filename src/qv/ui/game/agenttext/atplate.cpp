@@ -1,5 +1,5 @@
-// Name plates of agents, and party texts over party leaders. Hovering them highlights the agent; clicks go to the
-// view, which selects it.
+// Name plates of agents, and party texts over party leaders. The view highlights and selects the agent whose name is
+// under the cursor, or a person in front of it.
 #include "base/rtl/str.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/fnt/grfont.h"

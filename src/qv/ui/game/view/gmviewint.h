@@ -361,7 +361,7 @@ private:
     bool m_hasCursorMoved = false;
     bool m_isCursorOverWorld = false;  // false: over a window
     bool m_isDragOver = false;
-    bool m_isHoverPinned = false;  // a window that shows an agent decides who is highlighted
+    bool m_isHoverPinned = false;  // the cursor is over the name of m_hoveredNameAgent
     u32 m_hoveredNameAgent = 0;    // agent whose name plate is under the cursor
 
     bool m_isInCinematic = false;
