@@ -8,7 +8,6 @@
 #include <cmath>
 #include <limits>
 #include <numbers>
-#include <utility>
 
 constexpr f32 INFINITE = std::numeric_limits<f32>::infinity();
 
@@ -83,10 +82,6 @@ u32 AvPick(AvMask mask, const Coord2f & screen, u32 namedAgent) {
     const CAvView * const named = ManagerFindAgent(namedAgent);
     if (named) visible = {namedAgent, std::min(GetDistance(origin, *named), length)};
     const AvMask coveringMask = named ? GetCoveringCharacters(namedAgent) : 0;
-    // While the cursor is on a name, those of others appear and disappear only at the first pick. Later, both could
-    // move it away from the cursor.
-    static bool s_wasOnName = false;
-    const bool keepsOtherNames = std::exchange(s_wasOnName, named != nullptr) && named;
     const auto addHit = [](auto * best, u32 agent, f32 score, f32 minScore) {
         if (score > minScore && score <= best->score) *best = {agent, score};
     };
@@ -99,7 +94,8 @@ u32 AvPick(AvMask mask, const Coord2f & screen, u32 namedAgent) {
         const f32 spread = view->Flags() & AV_FLAG_UNDER_CURSOR ? LEAVE_SPREAD : ENTER_SPREAD;
         const bool isUnderCursor =
             isCandidate && (agent == namedAgent || IsNearRay(*view, ray, length, spread));
-        if (!keepsOtherNames || agent == namedAgent || !isCandidate)
+        // While the cursor is on a name, others neither appear nor disappear: both could move it away from the cursor.
+        if (!named || agent == namedAgent || !isCandidate)
             view->SetFlags(AV_FLAG_UNDER_CURSOR, isUnderCursor && AvIsShown());
         if (!isCandidate || !view->isVisible) continue;
         const auto getScore = [&](f32 distance) {

@@ -889,8 +889,7 @@ TEST_F(CharacterViewTest, OtherNamesStayUnchangedWhileCursorIsOnName) {  // they
         Coord3f point;
         u32 namedAgent;
         bool isNeighbourNamed;
-    } STEPS[] = {{FAR, NAMED, false}, {NEAR, NAMED, false}, {NEAR, 0, true},    {NEAR, NAMED, true},
-                 {FAR, NAMED, true},  {FAR, 0, false},      {NEAR, NAMED, true}};
+    } STEPS[] = {{NEAR, NAMED, false}, {NEAR, 0, true}, {FAR, NAMED, true}, {FAR, 0, false}};
     for (const auto & step : STEPS) {
         AvSetCamera(EYE, step.point);
         SetCamera(EYE, step.point);

@@ -391,7 +391,8 @@ void CGmView::UpdateHoveredAgent(f32 seconds) {
     const bool isOverWorld =
         m_isCursorOverWorld && (m_isHoverPinned || m_isDragOver || FrameHasMouseFocus(Id()));
     // mask 0 also hides names under the cursor
-    const u32 agent = AvPick(isOverWorld ? pickMask : 0, m_cursor, m_isHoverPinned ? m_hoveredNameAgent : 0);
+    // While a button is pressed on a name, the view has the mouse, but the cursor is still on the name.
+    const u32 agent = AvPick(isOverWorld ? pickMask : 0, m_cursor, isOverWorld ? m_hoveredNameAgent : 0);
     const bool isButtonHeld = EventIsButtonDown(FRAME_BUTTON_LEFT) ||
                               EventIsButtonDown(FRAME_BUTTON_MIDDLE) || EventIsButtonDown(FRAME_BUTTON_RIGHT);
     if (m_hasCursorMoved && !isButtonHeld) AvSelectSetHover(agent);

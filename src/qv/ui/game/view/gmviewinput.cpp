@@ -412,6 +412,7 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
     case GM_DRAG_TARGET: {
         MoveCursor(drag.point, true);
         m_isDragOver = true;
+        m_hoveredNameAgent = 0;
         const u32 hoveredAgent = AvSelectGetHover();
         const bool takesItems =
             AvGetType(hoveredAgent) == AV_TYPE_GADGET && AvGadgetGetFlags(hoveredAgent) & GADGET_TAKES_ITEMS;

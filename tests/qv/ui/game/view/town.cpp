@@ -22,6 +22,7 @@
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uitext.h"
+#include "sandbox/peer/game/gameworld.h"
 #include <cmath>
 #include <map>
 
@@ -380,9 +381,12 @@ TEST_F(TownTest, DoubleClickDoesNotCloseWhatItOpened) {
     EXPECT_FALSE(GmViewGetWindow(m_view, GM_WINDOW_TALK));
 }
 
+static bool IsInViewWithoutWindows(const Coord2i & pixel) {
+    constexpr i32 LEFT = 300, RIGHT = 724, TOP = 150, BOTTOM = 500;
+    return pixel.x >= LEFT && pixel.x <= RIGHT && pixel.y >= TOP && pixel.y <= BOTTOM;
+}
 // Finds the pixel in the middle of the agent's body. Returns false if it is outside of the part without windows.
 static bool FindBodyPixel(u32 agent, Coord2i * pixel) {
-    constexpr i32 LEFT = 300, RIGHT = 724, TOP = 150, BOTTOM = 500;
     Coord3f middle = AvGetPosition(agent);
     middle.z -= AvGetHeight(agent) / 2;
     GrTransformPoints(GR_TRANSFORM_VIEW, GR_FORWARD, 1, &middle);
@@ -390,7 +394,7 @@ static bool FindBodyPixel(u32 agent, Coord2i * pixel) {
     if (middle.z <= 0) return false;
     *pixel = {static_cast<i32>(512 * (1 + middle.x / middle.z)),
               static_cast<i32>(384 * (1 - middle.y / middle.z))};
-    return pixel->x >= LEFT && pixel->x <= RIGHT && pixel->y >= TOP && pixel->y <= BOTTOM;
+    return IsInViewWithoutWindows(*pixel);
 }
 
 TEST_F(TownTest, ClickSelectsPersonInFrontOfName) {
@@ -436,6 +440,47 @@ TEST_F(TownTest, ClickSelectsPersonInFrontOfName) {
     OsInputPostEvent({OS_INPUT_BUTTON_UP, pixel.x, pixel.y, FRAME_BUTTON_LEFT, 0, nullptr});
     m_player.Wait(100);
     EXPECT_EQ(AvSelectGetManualTarget(), agentInFront);
+}
+
+// In Hollow Quay's crowd, names that appear around the cursor would push away the one that the player points at.
+TEST_F(TownTest, OtherNamesStayUnchangedWhileCursorIsOnName) {
+    constexpr i32 SCREEN_HEIGHT = 768, GAP = 12;
+    const auto getNames = [] {
+        std::vector<u32> names;
+        FindFrame(AtNamePlateProc, [&](FrameId plate) {
+            if (FrameIsShown(plate)) names.push_back(FrameGetChildId(plate));
+            return false;
+        });
+        return names;
+    };
+    const auto sendMouse = [&](u32 type, const Coord2i & pixel) {
+        OsInputPostEvent({type, pixel.x, pixel.y, FRAME_BUTTON_RIGHT, 0, nullptr});
+        m_player.Wait(200);
+    };
+    m_player.Servers().Run([&] {
+        const GamePlayer * const player = m_player.Servers().Game().FindPlayer(u"Sorrel Vane");
+        for (auto & [id, agent] : GameGetWorld(*player->instance).agents) agent.canWander = false;
+    });
+    m_player.Wait(3000);  // until everybody stands
+    u32 checkedNames = 0;
+    for (const u32 name : getNames()) {
+        const FrameId plate =
+            FindFrame(AtNamePlateProc, [&](FrameId frame) { return FrameGetChildId(frame) == name; });
+        if (!plate) continue;
+        const FrameGeometry rect = FrameGetGeometry(plate);
+        const Coord2i middle = {static_cast<i32>(rect.position.x + rect.size.x / 2),
+                                SCREEN_HEIGHT - static_cast<i32>(rect.position.y + rect.size.y / 2)};
+        if (!IsInViewWithoutWindows(middle)) continue;
+        sendMouse(OS_INPUT_MOUSE_MOVE, {middle.x, middle.y + static_cast<i32>(rect.size.y / 2) + GAP});
+        const std::vector<u32> names = getNames();
+        sendMouse(OS_INPUT_MOUSE_MOVE, middle);
+        EXPECT_EQ(getNames(), names) << "on the name";
+        sendMouse(OS_INPUT_BUTTON_DOWN, middle);
+        sendMouse(OS_INPUT_BUTTON_UP, middle);
+        EXPECT_EQ(getNames(), names) << "after a button was pressed there";
+        ++checkedNames;
+    }
+    EXPECT_GT(checkedNames, 1u);
 }
 
 TEST_F(TownTest, AgentBehindWindowIsNotHovered) {
