@@ -338,10 +338,13 @@ void CRoot::OnSize(const FrameMsgSize &) {
 
 void CRoot::RestoreWindow() {
     constexpr u32 WITH_BORDER = 0;
-    if (GrDeviceGetMode(GR_DEFAULT_DEVICE) == GR_MODE_WINDOWED)
-        GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, WITH_BORDER);
-    else
-        GrDeviceSetMode(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED);
+    if (GrDeviceGetMode(GR_DEFAULT_DEVICE) != GR_MODE_WINDOWED)
+        return GrDeviceSetMode(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED);
+    GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, WITH_BORDER);
+    GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_CX,
+                     PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
+    GrDeviceSetParam(GR_DEFAULT_DEVICE, GR_MODE_WINDOWED, GR_METRIC_CY,
+                     PrefGetValue(PREF_VALUE_WINDOW_SIZE_Y));
 }
 
 // --- reminders

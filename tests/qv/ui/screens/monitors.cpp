@@ -127,6 +127,22 @@ TEST(Monitors, OnlyNewDisplayModeMovesWindow) {
     EXPECT_EQ(HostWindowGetClient(window), monitor);
 }
 
+TEST(Monitors, RestoreButtonKeepsWindowSize) {
+    Player player;
+    const HWindow window = GrDeviceGetWindow(nullptr);
+    HostWindowMove(window, {100, 60, 900, 660});
+    player.Wait(100);
+    FrameBroadcast(OptionsOpen{});
+    player.Click("Graphics");
+    player.ChooseInList("DropResolution", "Borderless full screen");
+    player.Wait(100);
+    player.Click("BtnRestore");
+    player.Wait(100);
+    EXPECT_EQ(HostWindowGetClient(window).Width(), 800);
+    EXPECT_EQ(HostWindowGetClient(window).Height(), 600);
+    EXPECT_EQ(PrefGetValue(PREF_VALUE_WINDOW_SIZE_X), 800u);
+}
+
 TEST(FrameRate, IsAtLeast60) {
     Player player;
     constexpr u32 INACTIVE = 60, ACTIVE = 0;
