@@ -182,10 +182,7 @@ bool StartSdl() {
     // On Wayland, SDL can draw native windows only with OpenGL. Without it, they would stay invisible.
     if (WindowWaylandIsUsed()) SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "1");
     WindowX11Start();
-    // Needed to create windows that OpenGL can draw on. Depth buffer and samples belong to the device.
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+    // Depth buffer and samples belong to the device.
     SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
     SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 0);
     SDL_GL_LoadLibrary(nullptr);  // load it once: otherwise each window loads and unloads it
