@@ -230,7 +230,7 @@ void AgentTracker::CorrectMovement(Track * track, CAgent * agent, u32 time) {
         serverState.point, point, IsControlledAgent(agent->id) ? MAX_CONTROLLED_CORRECTION : MAX_CORRECTION);
     if (!isClose) agent->Place(serverState.point);
     // The player's character runs ahead of the server. When the server then stops it, for example to cast, or leads it
-    // elsewhere, it must not turn round to run back.
+    // elsewhere, it must not turn round to run back. So it is corrected as if it already stood there on the server.
     const AgentPoint end = serverState.target;
     const bool isBeyondEnd =
         (end.x - point.x) * serverState.velocity.x + (end.y - point.y) * serverState.velocity.y < 0;
